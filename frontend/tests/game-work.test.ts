@@ -37,7 +37,7 @@ const hear = async (now: GameWork[]) => {
 };
 
 test('a page that comes back finds the work, and tells its end once', async () => {
-    const {followWork, going, isWorkedOn} = await import('../src/library/game-work');
+    const {followWork, going, isInUse} = await import('../src/library/game-work');
     const {refresh} = await import('../src/core/state');
     const {watchNews} = await import('../src/frame/news');
     const {told} = await import('../src/parts/toast');
@@ -46,11 +46,11 @@ test('a page that comes back finds the work, and tells its end once', async () =
     watchNews();
     await hear(works);
     equal(going.value[0].total, 8);
-    equal(isWorkedOn('custom-boats'), true);
+    equal(isInUse('custom-boats'), true);
 
     await hear([{...work, state: 'complete', message: 'Backed up.'}]);
     await hear([{...work, state: 'complete', message: 'Backed up.'}]);
-    equal(isWorkedOn('custom-boats'), false);
+    equal(isInUse('custom-boats'), false);
     deepEqual(told.value.map(({text}) => text), ['custom-boats: Backed up.']);
 });
 

@@ -42,8 +42,9 @@ export const nameOf = ({kind, gameId}: GameWork) => `${doing[kind]} ${gameOf(gam
 /// It brings something from the network, and shows where downloads do.
 export const isDownload = ({kind}: GameWork) => kind === 'testing';
 
-/// No other work on the game's files can begin.
-export const isWorkedOn = (gameId: string) => going.value.some(work => work.gameId === gameId && !isDownload(work));
+/// It runs, or work on its files goes on: the core refuses whatever would change them, or how it starts.
+export const isInUse = (gameId: string) => runningOf.value.has(gameId)
+    || going.value.some(work => work.gameId === gameId && !isDownload(work));
 
 longWork({
     endsWith: 'launcher',

@@ -2,7 +2,7 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {entryOf} from '../core/state';
 import {joined, path} from '../core/words';
-import {backUp, backUpPortable, going, isWorkedOn, restore} from '../library/game-work';
+import {backUp, backUpPortable, going, isInUse, restore} from '../library/game-work';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
 import {WorkList} from '../parts/game-work';
@@ -12,7 +12,7 @@ export const RestoreButton = () => <Button act={restore}>Restore a backup…</Bu
 export function Backups({gameId}: {gameId: string}) {
     const {answer: storage} = useAnswer(() => invoke('game_library_storage', {gameId}),
         [gameId, entryOf.value.get(gameId)?.versionLabel]);
-    const {portableBackup, savesElsewhere} = storage.value ?? {}, isBusy = isWorkedOn(gameId);
+    const {portableBackup, savesElsewhere} = storage.value ?? {}, isBusy = isInUse(gameId);
     const elsewhere = savesElsewhere ? `in ${joined(' or ', ...savesElsewhere.map(path))}`
         : 'elsewhere, such as in Documents,';
     return (

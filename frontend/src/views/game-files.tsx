@@ -6,11 +6,12 @@ import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '..
 import {go} from '../core/route';
 import {downloads, entryOf, inTurn, releases} from '../core/state';
 import {count, joined, path, size} from '../core/words';
-import {lastWork} from '../library/game-work';
+import {isInUse, lastWork} from '../library/game-work';
 import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
 import {importProgram, repairGame} from '../library/play';
 import {areGoingUp, gameWithSaves, unsettledOf} from '../library/saves';
+import {HeldByPlay} from '../parts/at-rest';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Switch} from '../parts/controls';
 import {ask, closeDialog, confirm, prepareQuestion, thenClose} from '../parts/dialog';
@@ -70,8 +71,10 @@ function Check({gameId, isManaged}: {gameId: string; isManaged: boolean}) {
                 : 'Tells whether its program is still the one that you added.'}>
                 <span class="buttons">
                     {job && !isFinished(job) ? <JobButtons job={job} />
-                        : isManaged && <Button icon="refresh" act={repair}>Repair</Button>}
-                    <Button icon="check" act={verify}>Check the files</Button>
+                        : isManaged && (
+                            <Button icon="refresh" act={repair} disabled={isInUse(gameId)}>Repair</Button>
+                        )}
+                    <Button icon="check" act={verify} disabled={isInUse(gameId)}>Check the files</Button>
                 </span>
             </Row>
             {job && <div class="work"><JobProgress job={job} /></div>}
@@ -134,7 +137,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                 <Row label="Its disk is not connected"
                     hint={'Connect it again, or remove the game from the library '
                         + 'and restore a backup of it on another disk.'}>
-                    <Button onClick={takeOut}>Remove from the library…</Button>
+                    <Button onClick={takeOut} disabled={isInUse(gameId)}>Remove from the library…</Button>
                 </Row>
             )}
             {earlierFiles && (
@@ -156,7 +159,7 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                     + 'The game no longer uses them: delete what you do not need.'} />
             )}
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
-                {!isMoving && others.length > 0 && (
+                {!isInUse(gameId) && others.length > 0 && (
                     <Select label="Move to" value="" change={moveTo}
                         options={others.map(one => [one.id, nameOf(one)] as const)} />
                 )}
@@ -237,16 +240,22 @@ function Leave({game}: {game: Game}) {
                         : isCopy ? `Another copy of ${earlier}, with the saves that you left there. `
                             + 'What you saved since then stays with this one.'
                         : `${earlier}. What was saved in the game’s folder since then stays with this version.`}>
-                    {!isHeld && <Button icon="back" act={() => goBack(earlier)}>Go back to it</Button>}
+                    {!isHeld && (
+                        <Button icon="back" act={() => goBack(earlier)} disabled={isInUse(id)}>Go back to it</Button>
+                    )}
                 </Row>
             )}
             {entry!.managed ? (
                 <Row label="Uninstall" hint="Saves and files of your own stay for a new install.">
-                    <Button kind="danger" icon="trash" onClick={() => leave(game)}>Uninstall…</Button>
+                    <Button kind="danger" icon="trash" onClick={() => leave(game)} disabled={isInUse(id)}>
+                        Uninstall…
+                    </Button>
                 </Row>
             ) : (
                 <Row label="Remove from the library" hint="Nothing on the disk is deleted.">
-                    <Button kind="danger" icon="trash" onClick={() => leave(game)}>Remove…</Button>
+                    <Button kind="danger" icon="trash" onClick={() => leave(game)} disabled={isInUse(id)}>
+                        Remove…
+                    </Button>
                 </Row>
             )}
         </>
@@ -257,6 +266,7 @@ export function GameFiles({game}: {game: Game}) {
     const {id} = game, {managed, executable, arguments: words} = game.entry!;
     return (
         <div class="sheet">
+            <HeldByPlay gameId={id} />
             {managed && <Updates game={game} />}
             {managed && id === 'openttd' && <ReleaseChannel game={game} />}
             <section class="settings">
@@ -265,7 +275,7 @@ export function GameFiles({game}: {game: Game}) {
                     <span class="buttons">
                         {!managed && (
                             <Button icon="refresh" title="Accepts its program as it is now, or another one"
-                                act={() => importProgram(id)}>Review executable</Button>
+                                act={() => importProgram(id)} disabled={isInUse(id)}>Review executable</Button>
                         )}
                         <Button icon="folder" act={() => invoke('open_folder', {gameId: id})}>Browse files</Button>
                     </span>

@@ -6,6 +6,7 @@ import {path} from '../core/words';
 import type {Game} from '../library/games';
 import {openmw, versionHint} from '../library/openmw';
 import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
+import {AtRest} from '../parts/at-rest';
 import {Button} from '../parts/button';
 import {Field, Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog, thenClose} from '../parts/dialog';
@@ -88,31 +89,34 @@ export function GameLaunch({game}: {game: Game}) {
     return (
         <div class="sheet">
             {testingSelected && <p class="soft">These are for Stable. Testing has settings of its own.</p>}
-            <section class="settings">
-                <Setting label="Arguments" hint="Put quotation marks around one that has spaces.">
-                    <Text label="Arguments" value={view.value.defaultArguments}
-                        change={text => save({arguments: text})} />
-                </Setting>
-                {!managed && (
-                    <Setting label="Version" hint={id === openmw ? versionHint : 'As you like to call it'}>
-                        <Text label="Version" limit={80} value={versionLabel}
-                            change={text => save({version: text})} />
+            <AtRest gameId={id}>
+                <section class="settings">
+                    <Setting label="Arguments" hint="Put quotation marks around one that has spaces.">
+                        <Text label="Arguments" value={view.value.defaultArguments}
+                            change={text => save({arguments: text})} />
                     </Setting>
-                )}
-                <Row label="Working folder" hint={path(workingDirectory ?? 'The folder of its program')}>
-                    <span class="buttons">
-                        {workingDirectory && <Button kind="quiet" act={folder(true)}>Reset</Button>}
-                        <Button icon="folder" act={folder(false)}>Choose…</Button>
-                    </span>
-                </Row>
-                {managed && id === 'openttd' && <GameLanguage game={game} profiles={view.value} />}
-                {managed && game.project?.disc && (
-                    <Row label="Disc image" hint={dataPrepared ? 'The game has its data' : 'The game lacks its data'}>
-                        <Button icon="folder" act={() => play(id, 'prepare_original_data')}>Choose…</Button>
+                    {!managed && (
+                        <Setting label="Version" hint={id === openmw ? versionHint : 'As you like to call it'}>
+                            <Text label="Version" limit={80} value={versionLabel}
+                                change={text => save({version: text})} />
+                        </Setting>
+                    )}
+                    <Row label="Working folder" hint={path(workingDirectory ?? 'The folder of its program')}>
+                        <span class="buttons">
+                            {workingDirectory && <Button kind="quiet" act={folder(true)}>Reset</Button>}
+                            <Button icon="folder" act={folder(false)}>Choose…</Button>
+                        </span>
                     </Row>
-                )}
-            </section>
-            <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
+                    {managed && id === 'openttd' && <GameLanguage game={game} profiles={view.value} />}
+                    {managed && game.project?.disc && (
+                        <Row label="Disc image"
+                            hint={dataPrepared ? 'The game has its data' : 'The game lacks its data'}>
+                            <Button icon="folder" act={() => play(id, 'prepare_original_data')}>Choose…</Button>
+                        </Row>
+                    )}
+                </section>
+                <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
+            </AtRest>
             <GamePicture key={id} game={game} />
         </div>
     );

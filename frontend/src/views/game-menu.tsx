@@ -3,7 +3,7 @@ import type {ProjectPage} from '../core/commands';
 import {checkRelease, choose, isOffline, releases, saveSettings, settings} from '../core/state';
 import {gameOf, type Game} from '../library/games';
 import {step} from '../library/discovery';
-import {backUp, isWorkedOn} from '../library/game-work';
+import {backUp, isInUse} from '../library/game-work';
 import {installable, isOlder, newerRelease, updateFor} from '../library/jobs';
 import {importProgram, playInBrowser} from '../library/play';
 import {Button} from '../parts/button';
@@ -111,7 +111,8 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                 {project && (
                     <>
                         <hr />
-                        <Button act={async () => (isInstalled ? replaceCopy(game) : importProgram(id))}>
+                        <Button act={async () => (isInstalled ? replaceCopy(game) : importProgram(id))}
+                            disabled={isInUse(id)}>
                             {isMissing ? 'Add your own copy…' : 'Use another copy…'}
                         </Button>
                         {isMissing && file && (
@@ -131,8 +132,8 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                 {game.entry && (
                     <>
                         <hr />
-                        {game.entry.managed && <Button act={backUp(id)} disabled={isWorkedOn(id)}>Back up…</Button>}
-                        <Button kind="danger" onClick={() => leave(game)}>
+                        {game.entry.managed && <Button act={backUp(id)} disabled={isInUse(id)}>Back up…</Button>}
+                        <Button kind="danger" onClick={() => leave(game)} disabled={isInUse(id)}>
                             {game.entry.managed ? 'Uninstall…' : 'Remove from the library…'}
                         </Button>
                     </>

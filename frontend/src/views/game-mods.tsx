@@ -2,6 +2,7 @@ import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
 import {modsFor} from '../library/mods';
 import {openmw} from '../library/openmw';
+import {AtRest} from '../parts/at-rest';
 import {LoadOrder} from './load-order';
 import {OpenmwProfiles} from './openmw-profiles';
 import {AddOns} from './openttd-add-ons';
@@ -15,8 +16,8 @@ export const hasMods = ({game}: {game: Game}) =>
 
 /// Whatever the game takes, each in a section of its own.
 export function GameMods({game}: {game: Game}) {
-    if (game.id === openmw) return <OpenmwProfiles game={game} />;
-    if (hasAddOns(game)) return <div class="sheet"><AddOns game={game} /></div>;
+    if (game.id === openmw) return <AtRest gameId={openmw}><OpenmwProfiles game={game} /></AtRest>;
+    if (hasAddOns(game)) return <div class="sheet"><AtRest gameId={game.id}><AddOns game={game} /></AtRest></div>;
     if (game.id !== gameWithPacks) return <div class="sheet"><ReviewedMods game={game} /></div>;
     return (
         <div class="columns">
@@ -24,7 +25,7 @@ export function GameMods({game}: {game: Game}) {
                 <ReviewedMods game={game} />
                 <WorkshopPacks game={game} />
             </div>
-            <div>{installedPacks.value && <LoadOrder />}</div>
+            <div>{installedPacks.value && <AtRest gameId={game.id}><LoadOrder /></AtRest>}</div>
         </div>
     );
 }

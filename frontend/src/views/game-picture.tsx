@@ -6,7 +6,7 @@ import type {PackTuning, PictureReport} from '../core/records';
 import {path} from '../core/route';
 import {webGaming} from '../core/state';
 import {count, joined} from '../core/words';
-import {lastWork, upgrade} from '../library/game-work';
+import {isInUse, lastWork, upgrade} from '../library/game-work';
 import type {Game} from '../library/games';
 import {savePicture, saveTuning, type PictureChange} from '../library/pictures';
 import {Button} from '../parts/button';
@@ -76,12 +76,15 @@ function Upgrade({against, ...props}: Props & {against: string}) {
                     against || (upgradableCount > 0 ? news : !version && 'The game has the newest ones.'))}>
                 <span class="buttons">
                     {backupPresent && (
-                        <Button icon="back" act={doing(props, 'exe_rtx_restore_original_dlls')} disabled={isGoing}>
+                        <Button icon="back" act={doing(props, 'exe_rtx_restore_original_dlls')}
+                            disabled={isInUse(gameId)}>
                             Put the game’s own back
                         </Button>
                     )}
                     {!against && upgradableCount > 0 && (
-                        <Button icon="downloads" act={upgrade(gameId)} disabled={isGoing}>Put them in</Button>
+                        <Button icon="downloads" act={upgrade(gameId)} disabled={isInUse(gameId)}>
+                            Put them in
+                        </Button>
                     )}
                 </span>
             </Row>
@@ -166,7 +169,8 @@ function Pack(props: Props) {
                 <span class="buttons">
                     {isIn && <Button onClick={() => ask('Tuning', <Tuning {...props} />)}>Tuning…</Button>}
                     {isIn && (
-                        <Button icon="back" act={doing(props, 'exe_rtx_remove_experimental_pack')}>
+                        <Button icon="back" act={doing(props, 'exe_rtx_remove_experimental_pack')}
+                            disabled={isInUse(gameId)}>
                             Remove experimental pack
                         </Button>
                     )}
@@ -176,7 +180,9 @@ function Pack(props: Props) {
             </Row>
             {!isIn && pack.installed && (
                 <Row label={pack.sourceName} hint={pack.files.map(({fileName}) => fileName).join(', ')}>
-                    <Button act={doing(props, 'exe_rtx_apply_experimental_pack')}>Put it in the game</Button>
+                    <Button act={doing(props, 'exe_rtx_apply_experimental_pack')} disabled={isInUse(gameId)}>
+                        Put it in the game
+                    </Button>
                 </Row>
             )}
         </>

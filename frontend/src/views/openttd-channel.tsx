@@ -2,7 +2,7 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {refresh} from '../core/state';
 import {size} from '../core/words';
-import {installTesting, lastWork} from '../library/game-work';
+import {installTesting, isInUse, lastWork} from '../library/game-work';
 import type {Game} from '../library/games';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
@@ -33,8 +33,8 @@ export function ReleaseChannel({game: {id, entry}}: {game: Game}) {
                 <Row label={`Play opens ${testingSelected ? `Testing, ${installed}` : `Stable, ${versionLabel}`}`}
                     hint="Each has settings and saves of its own.">
                     <span class="buttons">
-                        <Button act={choose}>{testingSelected ? 'Use Stable' : 'Use Testing'}</Button>
-                        <Button icon="trash" onClick={leave}>Remove Testing…</Button>
+                        <Button act={choose} disabled={isInUse(id)}>{testingSelected ? 'Use Stable' : 'Use Testing'}</Button>
+                        <Button icon="trash" onClick={leave} disabled={isInUse(id)}>Remove Testing…</Button>
                     </span>
                 </Row>
             ) : (
@@ -46,7 +46,9 @@ export function ReleaseChannel({game: {id, entry}}: {game: Game}) {
                                 download. <a href={source}>What is new</a>
                             </>
                         )}>
-                        <Button icon="downloads" act={installTesting} disabled={isInstalling}>Install Testing</Button>
+                        <Button icon="downloads" act={installTesting} disabled={isInstalling || isInUse(id)}>
+                            Install Testing
+                        </Button>
                     </Row>
                     {isInstalling && <WorkProgress work={work} />}
                 </>

@@ -6,6 +6,7 @@ import {path} from '../core/route';
 import {watch} from '../core/watch';
 import {count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
+import {isInUse} from '../library/game-work';
 import {comesAfterPlay, stopMod} from '../library/mods';
 import {
     changePack, changes, gameWithPacks, lookAtListings, lookAtSubscriptions, overlapIn, packs, versionsOf, withTitles,
@@ -118,8 +119,9 @@ const hold = ({listingId}: ListedPack, {publicationId}: Pack, held: boolean) => 
 /// What the player most likely wants to do with a pack now.
 function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
     const {listingId, mine} = pack, [newest] = versions;
-    const get = (version: Pack, how?: How) => () => install(pack, version, how);
-    if (!mine) return newest && <Button icon="plus" act={get(newest)}>Subscribe</Button>;
+    const get = (version: Pack, how?: How) =>
+        ({act: () => install(pack, version, how), disabled: isInUse(gameWithPacks)});
+    if (!mine) return newest && <Button icon="plus" {...get(newest)}>Subscribe</Button>;
     const {current, pendingPublicationId, status, removing, versionHeld} = mine;
     if (status === 'removalHeld') {
         const keep = () =>
@@ -135,7 +137,7 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
         return (
             <>
                 {pending && (
-                    <Button act={get(pending, {restoreFromPublicationId: current.publicationId})}>
+                    <Button {...get(pending, {restoreFromPublicationId: current.publicationId})}>
                         Go on with {pending.version}
                     </Button>
                 )}
@@ -145,10 +147,10 @@ function MainButtons({pack, versions}: {pack: ListedPack; versions: Pack[]}) {
     }
     if (current && versionHeld) return <Button act={hold(pack, current, false)}>Resume updates</Button>;
     if (!newest) return null;
-    if (status === 'compatibilityHeld') return <Button act={get(newest)}>Try again</Button>;
+    if (status === 'compatibilityHeld') return <Button {...get(newest)}>Try again</Button>;
     if (newest.publicationId === current?.publicationId) return null;
     return (
-        <Button icon="downloads" act={get(newest)}>
+        <Button icon="downloads" {...get(newest)}>
             {current ? `Update to ${newest.version}` : 'Get it now'}
         </Button>
     );
@@ -162,7 +164,11 @@ function CheckNeeds({pack: {listingId, title}, version}: {pack: ListedPack; vers
             invoke('check_workshop_requirements', {listingId, publicationId, archiveSha256}));
         tell(`${title} fits your game.`);
     };
-    return <Menu label={`More for ${title}`} icon="more"><Button act={check}>Check whether it fits</Button></Menu>;
+    return (
+        <Menu label={`More for ${title}`} icon="more">
+            <Button act={check} disabled={isInUse(gameWithPacks)}>Check whether it fits</Button>
+        </Menu>
+    );
 }
 
 function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription; versions: Pack[]}) {
@@ -178,7 +184,7 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
                         <Button act={hold(pack, current, true)}>Stay with version {current.version}</Button>
                     )}
                     {earlier.map(version => (
-                        <Button key={version.publicationId} act={() =>
+                        <Button key={version.publicationId} disabled={isInUse(gameWithPacks)} act={() =>
                             install(pack, version, {restoreFromPublicationId: current.publicationId})}>
                             Go back to version {version.version}
                         </Button>
@@ -186,7 +192,9 @@ function More({pack, mine, versions}: {pack: ListedPack; mine: PackSubscription;
                 </>
             )}
             {isSettled && repaired && (
-                <Button act={() => install(pack, repaired, {repair: true})}>Repair its file</Button>
+                <Button act={() => install(pack, repaired, {repair: true})} disabled={isInUse(gameWithPacks)}>
+                    Repair its file
+                </Button>
             )}
             <Button act={() => leave(pack)}>Unsubscribe</Button>
         </Menu>
