@@ -22,7 +22,7 @@ Result<Subject> find_subject(const Core& core, const Sdk& sdk, const string& gam
     const auto* entry = core.library->find(game);
     if (!entry) return fail(otherwise);
     return Subject{game, entry->executable, entry->managed.has_value(), core.data_folder, sdk.folder(),
-                   core.library->stored.share()};
+                   sdk.is_reviewed(), core.library->stored.share()};
 }
 
 Result<ScanReport> report_on(Store& store, const Subject& game, std::stop_token stop) {

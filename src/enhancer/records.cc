@@ -71,6 +71,7 @@ constinit const json::Record ScanReport::table = {"ExeScanReport", json::lenient
     required("backupPresent", &ScanReport::backup_present),
     required("backedUpFiles", &ScanReport::backed_up_files),
     required("streamlineSdkReady", &ScanReport::streamline_sdk_ready),
+    required("streamlineSdkReviewed", &ScanReport::streamline_sdk_reviewed),
     required("streamlinePinnedVersion", &ScanReport::streamline_pinned_version),
     required("experimentalPack", &ScanReport::experimental_pack),
     required("experimentalAllowed", &ScanReport::experimental_allowed),

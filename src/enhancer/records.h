@@ -75,7 +75,7 @@ struct ScanReport {
     std::set<std::string> other_upscalers;
     bool backup_present = false;
     std::uint64_t backed_up_files = 0;
-    bool streamline_sdk_ready = false;
+    bool streamline_sdk_ready = false, streamline_sdk_reviewed = false;     // it is there, and it can be fetched
     std::string streamline_pinned_version;
     PackStatus experimental_pack;
     bool experimental_allowed = false, experimental_active = false;

@@ -8,6 +8,7 @@ class Sdk {
 public:
     virtual ~Sdk() = default;
     virtual const files::Path& folder() const = 0;
+    virtual bool is_reviewed() const = 0;                     // only then can it be fetched
     virtual Result<> ensure(std::stop_token stop) = 0;        // installs it unless it is there and whole
 };
 

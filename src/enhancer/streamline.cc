@@ -172,6 +172,10 @@ std::optional<StreamlineReceipt> read_streamline_receipt(const Path& folder) {
     return std::move(*receipt);
 }
 
+bool is_streamline_reviewed(const Path& configuration_folder) {
+    return reviewed_archive(configuration_folder).has_value();
+}
+
 Result<> install_streamline_sdk(const Path& folder, net::Client& client, const Path& configuration_folder,
                                 std::stop_token stop) {
     if (files::is_link(folder)) return fail("Streamline SDK directory cannot be a symbolic link.");
@@ -179,7 +183,7 @@ Result<> install_streamline_sdk(const Path& folder, net::Client& client, const P
     clean_streamline_download(folder);
     if (files::is_link(folder / download_name)) return fail("Streamline download staging path is unsafe.");
     const auto reviewed = reviewed_archive(configuration_folder);
-    if (!reviewed) return fail(no_download, "not_reviewed");
+    if (!reviewed) return fail(no_download);
     auto installed = fetch_and_unpack(folder, client, *reviewed, std::move(stop));
     clean_streamline_download(folder);
     return installed;

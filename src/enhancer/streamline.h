@@ -20,8 +20,9 @@ struct StreamlineReceipt {                                    // `streamline-rec
 // Only while every file that it lists is still as it was installed.
 std::optional<StreamlineReceipt> read_streamline_receipt(const files::Path& folder);
 
-// Fetches the archive that `streamline.json` in the configuration folder names by its length and digest. Without that
-// file nobody has reviewed one: the refusal's code is "not_reviewed" then.
+// Whether `streamline.json` in the configuration folder names the SDK's archive by its length and digest. Without it
+// nobody has reviewed one, and none is fetched.
+bool is_streamline_reviewed(const files::Path& configuration_folder);
 Result<> install_streamline_sdk(const files::Path& folder, net::Client& client,
                                 const files::Path& configuration_folder, std::stop_token stop);
 void clean_streamline_download(const files::Path& folder);    // what a broken installation left

@@ -1,5 +1,6 @@
 #pragma once
 #include "enhancer/sdk.h"
+#include "enhancer/streamline.h"
 #include "net/client.h"
 #include "upscaler/session.h"
 
@@ -35,6 +36,7 @@ public:
     void stop_session();
 
     const files::Path& folder() const override { return sdk_folder; }
+    bool is_reviewed() const override { return enhancer::is_streamline_reviewed(configuration_folder); }
     Result<> ensure(std::stop_token stop) override;
     Result<Status> install_streamline_guarded(std::stop_token stop);
 

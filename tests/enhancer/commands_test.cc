@@ -41,10 +41,12 @@ TEST_CASE("somebody adds a game, gives it newer libraries and a pack, and has it
     const auto does = [&](std::string_view command) { return player(command, named); };
     CHECK(does("exe_rtx_inspect").contains(R"("autoAttachUpscaler":true)"));
 
+    CHECK(does("exe_rtx_inspect").contains(R"("streamlineSdkReviewed":false)"));
     CHECK(does("exe_rtx_apply_dlss_upgrade") ==
           "! Could not download NVIDIA Streamline SDK from GitHub Releases. Check your connection and try again.");
     write_text(Launcher::configuration(player.home) / "streamline.json",
                fmt::format(R"({{"bytes":{},"sha256":"{}"}})", releases.archive.size(), sha256_hex(releases.archive)));
+    CHECK(does("exe_rtx_inspect").contains(R"("streamlineSdkReviewed":true)"));
     CHECK(does("exe_rtx_apply_dlss_upgrade").contains(R"("alreadyLatestCount":1)"));
     CHECK(text_in(root / "nvngx_dlss.dll") == x64_library("nvngx_dlss.dll"));
 

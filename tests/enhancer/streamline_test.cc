@@ -78,7 +78,7 @@ TEST_CASE("only the archive that somebody reviewed is installed, and counts as l
     const auto unreviewed = install_streamline_sdk(publisher.sdk, publisher.client, publisher.configuration, {});
     REQUIRE_FALSE(unreviewed);
     CHECK(unreviewed.error() == Error("Could not download NVIDIA Streamline SDK from GitHub Releases. Check your "
-                                      "connection and try again.", "not_reviewed"));
+                                      "connection and try again."));
 
     publisher.review(archive + ' ');
     CHECK(publisher.install() == "Streamline SDK archive length or SHA-256 did not match NVIDIA's v2.14.16 release. "

@@ -36,6 +36,7 @@ inline void lay(const std::filesystem::path& folder, const FolderContent& conten
 struct LaidSdk final : enhancer::Sdk {
     explicit LaidSdk(files::Path folder) : place(std::move(folder)) {}
     const files::Path& folder() const override { return place; }
+    bool is_reviewed() const override { return false; }
     Result<> ensure(std::stop_token) override { return fail("Nobody publishes an SDK here."); }
     const files::Path place;
 };

@@ -365,6 +365,8 @@ export interface PictureReport {
     otherUpscalers: string[];
     backupPresent: boolean;
     streamlineSdkReady: boolean;
+    /// Otherwise it cannot be fetched.
+    streamlineSdkReviewed: boolean;
     experimentalPack: {installed: boolean; sourceName: string; files: {fileName: string; label: string}[]};
     experimentalAllowed: boolean;
     experimentalActive: boolean;

@@ -16,8 +16,6 @@ const advice = new Map([
     ['no_desktop', 'Your home has no folder for the desktop: the applications menu takes one too.'],
     ['local_recovery_unavailable', 'If that stays so, quit Tolvu and remove “marketplace-requests-v1” from its data '
         + 'folder. Texts that are not saved yet go with it.'],
-    // The core names the connection, but nobody has looked at the archive that one would bring.
-    ['not_reviewed', 'Nobody has reviewed the newer libraries for Tolvu yet, so none are installed.'],
 ]);
 
 /// An earlier change of the marketplace is in doubt, and the player has to decide about it.

@@ -96,8 +96,11 @@ function Upgrade({against, ...props}: Props & {against: string}) {
 /// What the game brings to draw its picture, and what can be done about it.
 function Libraries({game, ...props}: Props & {game: Game}) {
     const {dlssTargets, otherUpscalers, antiCheatDetected, dllUpgradeAllowed, backupPresent} = props.report.value;
+    const {streamlineSdkReady, streamlineSdkReviewed} = props.report.value;
     const names = dlssTargets.map(({relativePath, featureLabel}) => `${relativePath}: ${featureLabel}`);
-    const against = dllUpgradeAllowed || !names.length ? '' : antiCheatDetected.length
+    const against = !names.length || dllUpgradeAllowed && (streamlineSdkReady || streamlineSdkReviewed) ? ''
+        : dllUpgradeAllowed ? 'Nobody has reviewed any for Tolvu yet, so none can be put in.'
+        : antiCheatDetected.length
         ? `${antiCheatDetected.join(', ')} guards this game. Other files in it could cost you your account, so Tolvu `
             + 'changes none.'
         : game.entry!.managed ? 'Tolvu installed this game and keeps its files as they were published.'
