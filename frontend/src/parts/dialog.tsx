@@ -75,16 +75,6 @@ export const Dialog = () => (
     </>
 );
 
-/// Tab goes round in it; by itself it would first lead out of the page, where nobody sees the focus.
-function goRound(event: KeyboardEvent, dialog: Element) {
-    const stops = [...dialog.querySelectorAll<HTMLElement>('a, button, input, textarea, video')]
-        .filter(one => !one.matches(':disabled, [tabindex="-1"]') && one.checkVisibility());
-    const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
-    if (event.target !== from) return;
-    event.preventDefault();
-    to!.focus();
-}
-
 function Frame({one, isShown}: {one: Open; isShown: boolean}) {
     const {title, body} = one, isHere = one.player === player.value;
     const frame = useRef<HTMLDialogElement>(null), isFilledIn = useRef(false), last = useRef<HTMLElement>(null);
@@ -103,7 +93,6 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
             event.preventDefault();                           // it would also press what has the focus then
             frame.current!.querySelector<HTMLButtonElement>('footer .primary')?.click();
         }
-        if (key === 'Tab') goRound(event, frame.current!);
         if (key !== 'Escape' || !floating) return;
         event.preventDefault();
         floating.hidePopover();

@@ -3,6 +3,7 @@ import {render} from 'preact';
 import '../core/keyboard';
 import {Dialog} from './dialog';
 import './direction';
+import './go-round';
 import {Hint} from './hint';
 import './links';
 import {Toasts} from './toasts';
