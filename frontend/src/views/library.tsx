@@ -109,6 +109,8 @@ function Shelf({name}: {name: string}) {
             return {homeShelves: homeShelves.filter(one => one !== name)};
         });
         const putBack = () => saveSettings(({homeShelves}) => {
+            const isThere = name in shelves || collections.value.some(({id}) => id === name);
+            if (!isThere) throw new Error(`The collection “${title}” is gone.`);
             const others = homeShelves.filter(one => one !== name), at = placeAgain(name, then, others);
             return {homeShelves: [...others.slice(0, at), name, ...others.slice(at)]};
         });

@@ -11,11 +11,10 @@ function Shelves() {
     const others = [...Object.keys(shelves), ...collections.value.map(({id}) => id)].filter(id => !chosen.includes(id));
     const change = (next: (shelves: string[]) => string[]) =>
         saveSettings(({homeShelves}) => ({homeShelves: next(homeShelves)}));
-    const shift = (at: number) => () => {
-        const order = [...chosen];
-        order.splice(at - 1, 2, order[at], order[at - 1]);
-        return saveSettings({homeShelves: order});
-    };
+    const moveUp = (id: string) => change(shelves => {
+        const others = shelves.filter(one => one !== id), at = Math.max(0, shelves.indexOf(id) - 1);
+        return [...others.slice(0, at), id, ...others.slice(at)];
+    });
     return (
         <Row label="Shelves"
             hint={'Above your games, once you have more than a dozen. Collections stand there at once, '
@@ -25,7 +24,7 @@ function Shelves() {
                     <li key={id}>
                         <span>{nameOf(id)}</span>
                         <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`}
-                            act={shift(at)} />
+                            act={() => moveUp(id)} />
                         <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
                             act={() => change(shelves => shelves.filter(one => one !== id))} />
                     </li>
