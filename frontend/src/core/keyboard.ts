@@ -13,18 +13,25 @@ const openers = new WeakMap<Element, Element>();
 
 export const rememberOpener = (dialog: Element) => void openers.set(dialog, document.activeElement!);
 
+/// What an element lies in; a dialog in the page that it was opened from, or in the one that is there by now.
+function around(one: Element): Element | null {
+    const opener = openers.get(one);
+    if (opener?.isConnected) return opener.parentElement;
+    return opener ? document.querySelector('main') ?? document.body : one.parentElement;
+}
+
 /// For a button that may be gone or closed once its work is done: the next Tab then leads to what took its place, such
 /// as the next row of a list.
 export function placeOf(button: Element) {
-    const around: HTMLElement[] = [];
-    for (let at = button.parentElement; at; at = (openers.get(at) ?? at).parentElement) around.push(at);
-    const places = around.map((one, at) => [...one.children].indexOf(around[at - 1]));
+    const parents: Element[] = [];
+    for (let at = around(button); at; at = around(at)) parents.push(at);
+    const places = parents.map((one, at) => [...one.children].indexOf(parents[at - 1]));
     return async () => {
         await nextFrame();
         const isUsable = button.isConnected && !button.matches(':disabled');
         if (isUsable || ![document.body, button].includes(document.activeElement!)) return;
-        const at = around.findIndex(one => one.isConnected), left = around[at];
-        const next = left.children[places[at]] as HTMLElement | undefined ?? left;
+        const at = parents.findIndex(one => one.isConnected), left = parents[at];
+        const next = (left.children[places[at]] ?? left) as HTMLElement;
         next.tabIndex = -1;
         next.focus({preventScroll: true});
     };

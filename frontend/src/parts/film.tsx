@@ -14,6 +14,9 @@ interface FilmProps {
     warning?: string | null;
 }
 
+/// One that is closed just then does not play, which is no fault.
+export const play = (video: HTMLVideoElement) => void video.play().catch(() => {});
+
 /// How long the core waits for a piece of a film.
 const patience = 40_000;
 
@@ -33,7 +36,7 @@ function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): ()
             since = now;
         } else if (now - since > 400) {
             video.pause();
-            void video.play();
+            play(video);
             since = now;
         }
     }, 100);
@@ -61,7 +64,7 @@ async function addCaptions(video: HTMLVideoElement, tracks: FilmProps['tracks'] 
     }
 }
 
-export const playOrPause = (video: HTMLVideoElement) => (video.paused ? void video.play() : video.pause());
+export const playOrPause = (video: HTMLVideoElement) => (video.paused ? play(video) : video.pause());
 
 /// For a video that leaves the page: its player would stay, with its memory, threads and place at the sound server.
 export function letGo(video: HTMLVideoElement) {
@@ -91,7 +94,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
             video.currentTime = place.current;
             video.focus();
         }
-        void video.play().catch(() => {});
+        play(video);
         addCaptions(video, tracks, ended.signal).catch(() => {});
         return () => {
             rest();

@@ -17,16 +17,31 @@ interface ListProps {
 
 const rowsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('button:not(:disabled), a')];
 
-/// The row that a key leads to: the arrows go round, and a letter goes to the next text that begins with it.
-function rowFor(key: string, rows: HTMLElement[]): HTMLElement | undefined {
+const folded = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
+let letters = '', lastAt = 0;
+
+/// The text in a list to which typing leads: letters count together as long as each comes within a second, and the same
+/// one again and again goes from text to text. `at` is where the player is, -1 for none.
+export function typedTo(key: string, time: number, texts: string[], at: number): number {
+    const isFirst = time - lastAt > 1000;
+    if (key.length > 1 || isFirst && !folded(key).trim()) return -1;            // the space bar presses a button
+    letters = folded(isFirst ? key : letters + key);
+    lastAt = time;
+    const isSame = letters === letters[0].repeat(letters.length), wanted = isSame ? letters[0] : letters;
+    const from = isSame ? at + 1 : Math.max(at, 0), rows = texts.map((_, step) => (from + step) % texts.length);
+    return rows.find(row => folded(texts[row]).startsWith(wanted)) ?? -1;
+}
+
+/// The row that a key leads to: the arrows go round, and letters go to the text that begins with them.
+function rowFor({key, timeStamp}: KeyboardEvent, rows: HTMLElement[]): HTMLElement | undefined {
     const at = rows.indexOf(document.activeElement as HTMLElement);
     switch (key) {
         case 'ArrowDown': return rows[(at + 1) % rows.length];
         case 'ArrowUp': return rows.at(Math.max(at, 0) - 1);
         case 'Home': return rows[0];
         case 'End': return rows.at(-1);
-        default: return [...rows.slice(at + 1), ...rows.slice(0, at + 1)]
-            .find(row => key.length === 1 && row.textContent.toLowerCase().startsWith(key.toLowerCase()));
+        default: return rows[typedTo(key, timeStamp, rows.map(row => row.textContent), at)];
     }
 }
 
@@ -43,8 +58,9 @@ export function MenuList({id, label, role, children}: ListProps) {
         sized.current.observe(list.current!);
         (list.current!.querySelector<HTMLElement>('[aria-selected=true]') ?? rowsOf(list.current!)[0])?.focus();
     };
+    useLayoutEffect(() => () => sized.current?.disconnect(), []);                   // the page may go below it
     const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
-        const next = !event.ctrlKey && !event.altKey && rowFor(event.key, rowsOf(list.current!));
+        const next = !event.ctrlKey && !event.altKey && rowFor(event, rowsOf(list.current!));
         if (!next) return;
         event.preventDefault();
         next.focus();

@@ -8,7 +8,7 @@ import {holds, openFilm, readPosition, type Piece} from '../library/clips';
 import {saving} from '../library/exports';
 import {Button} from '../parts/button';
 import {Exact, Progress} from '../parts/controls';
-import {show} from '../parts/film';
+import {play, show} from '../parts/film';
 import {Export} from './capture-export';
 import './film-cutter.css';
 
@@ -29,7 +29,7 @@ function Screen({piece, at, fail, isPlaying = false, playedTo}: ScreenProps) {
         const video = frame.current!, place = at - piece.start;
         if (!isReady.value || !holds(piece, at)) return void video.pause();
         if (Math.abs(video.currentTime - place) > .4) video.currentTime = place;
-        if (isPlaying) void video.play().catch(() => {});
+        if (isPlaying) play(video);
         else video.pause();
     }, [isReady.value, at, isPlaying]);
     const tell = ({currentTarget: video}: TargetedEvent<HTMLVideoElement>) => {

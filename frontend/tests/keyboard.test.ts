@@ -1,0 +1,47 @@
+import {equal} from 'node:assert/strict';
+import {test} from 'node:test';
+
+/// As much of an element as the way through a page takes.
+class Element {
+    parentElement: Element | null = null;
+    readonly children: Element[];
+    constructor(...children: Element[]) {
+        this.children = children;
+        for (const child of children) child.parentElement = this;
+    }
+    get isConnected(): boolean {
+        return this === document.body || !!this.parentElement?.isConnected;
+    }
+    matches = () => false;
+    focus = () => void (document.activeElement = this);
+    remove() {
+        this.parentElement!.children.splice(this.parentElement!.children.indexOf(this), 1);
+        this.parentElement = null;
+    }
+}
+
+const main = new Element(), body = new Element(main);
+const document = {
+    body, activeElement: body, querySelector: () => main, documentElement: {classList: new Set()},
+};
+Object.assign(globalThis, {document, addEventListener() {}, requestAnimationFrame: (act: () => void) => setTimeout(act)});
+
+test('whoever goes by the keyboard goes on beside what opened a dialog, or on the page that has come below it', async () => {
+    const {placeOf, rememberOpener} = await import('../src/core/keyboard');
+    for (const hasLeft of [false, true]) {
+        const opener = new Element(), row = new Element(opener), list = new Element(row), button = new Element();
+        const dialog = new Element(new Element(button));
+        for (const [parent, child] of [[main, list], [body, dialog]]) {
+            parent.children.push(child);
+            child.parentElement = parent;
+        }
+        document.activeElement = opener;
+        rememberOpener(dialog as never);
+        if (hasLeft) list.remove();
+        const goOn = placeOf(button as never);
+        dialog.remove();
+        document.activeElement = body;
+        await goOn();
+        equal(document.activeElement, hasLeft ? main : row);
+    }
+});
