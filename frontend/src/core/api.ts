@@ -23,6 +23,8 @@ declare global {
 export interface Remedy {
     label: string;
     act: () => Promise<unknown>;
+    /// It leads to another page.
+    isElsewhere?: true;
 }
 
 /// What the core answers when it does not do what was asked: one sentence for the player. The community's refusals come

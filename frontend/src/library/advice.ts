@@ -31,18 +31,19 @@ async function isDiskFull() {
 /// The page is the main window's, whichever one asks.
 const openSettings = () => invoke('social_open_library', {target: {screen: 'section', value: 'settings'}});
 
+const leadTo = (label: string, act: () => Promise<unknown>) => ({label, act, isElsewhere: true} as const);
+
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
-    if (code === 'offline') refusal.remedy = {label: 'Open Settings', act: openSettings};
+    if (code === 'offline') refusal.remedy = leadTo('Open Settings', openSettings);
     // The core refuses whatever it cannot write down, and does not tell why.
     if (['not_written', 'local_recovery_unavailable'].includes(code) && await isDiskFull()) {
         refusal.message += ' The disk is full.';
-        refusal.remedy = {label: 'Make room', act: async () => go('/storage')};
+        refusal.remedy = leadTo('Make room', async () => go('/storage'));
     } else if (advice.has(code)) {
         refusal.message += ` ${advice.get(code)}`;
     }
-    if (isForRequests(refusal))
-        refusal.remedy = {label: 'Show requests', act: async () => go('/marketplace/requests')};
+    if (isForRequests(refusal)) refusal.remedy = leadTo('Show requests', async () => go('/marketplace/requests'));
     return refusal;
 }
 

@@ -1,6 +1,7 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
+import {go} from '../core/route';
 import {checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {gameOf, type Game} from './games';
@@ -22,7 +23,7 @@ export async function newestRelease(gameId: string): Promise<Release> {
 }
 
 /// For a new game, where the disk that is to have those is away.
-const otherFolder: Remedy = {label: 'Choose another folder', act: async () => void (location.hash = '/storage')};
+const otherFolder: Remedy = {label: 'Choose another folder', act: async () => go('/storage'), isElsewhere: true};
 
 /// Installs a game's newest release, or updates to it. Answers whether there is a file for that; when there is none,
 /// the game's page says so from then on.

@@ -1,8 +1,8 @@
 import type {ComponentChildren} from 'preact';
-import {computed, signal} from '@preact/signals';
+import {computed, signal, type Signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {rememberOpener} from '../core/keyboard';
-import {path, topDialog} from '../core/route';
+import {page, path, topDialog} from '../core/route';
 import {player} from '../core/state';
 import {Button} from './button';
 import {Refusal} from './refusal';
@@ -15,12 +15,15 @@ interface Open {
     body: ComponentChildren;
     /// Whose library it belongs to; nobody's on the sign-in page.
     player: string | null;
+    /// The page on which it waits for the player, who has left it to mend something.
+    waitsOn: Signal<string>;
 }
 
 /// Each lies over those before it, which wait with all that was filled in. When a session ends, the player's wait until
 /// he is back.
 const open = signal<Open[]>([]);
-const shown = computed(() => open.value.filter(one => one.player === player.value).at(-1));
+const isHere = (one: Open) => one.player === player.value && (one.waitsOn.value || page.value) === page.value;
+const shown = computed(() => open.value.filter(isHere).at(-1));
 export const isAsking = computed(() => !!shown.value);
 /// Another one for each that shows.
 export const numberOfShown = computed(() => shown.value?.number ?? 0);
@@ -30,7 +33,7 @@ let asked = 0;
 /// Shows a dialog over the page until it is closed, in place of the one that asked the same before.
 export function ask(title: string, body: ComponentChildren) {
     const by = player.peek(), others = open.peek().filter(one => one.title !== title || one.player !== by);
-    open.value = [...others, {number: ++asked, title, body, player: by}];
+    open.value = [...others, {number: ++asked, title, body, player: by, waitsOn: signal('')}];
 }
 
 /// For a question that comes after a wait, which begins now. It opens only if the player is still here by then, and not
@@ -45,6 +48,9 @@ export function prepareQuestion() {
 
 /// What a dialog did may have ended the session, and then it no longer shows.
 export const closeDialog = () => close(shown.peek() ?? open.peek().at(-1));
+
+/// For whoever has to go elsewhere first: all that is open here waits until he is back.
+const leaveForNow = () => open.peek().filter(isHere).forEach(({waitsOn}) => (waitsOn.value = page.peek()));
 
 const remove = (done?: Open) => void (open.value = open.peek().filter(one => one !== done));
 
@@ -76,14 +82,14 @@ export const Dialog = () => (
 );
 
 function Frame({one, isShown}: {one: Open; isShown: boolean}) {
-    const {title, body} = one, isHere = one.player === player.value;
+    const {title, body} = one, isOpen = isHere(one);
     const frame = useRef<HTMLDialogElement>(null), isFilledIn = useRef(false), last = useRef<HTMLElement>(null);
     useLayoutEffect(() => {
         const dialog = frame.current!;
-        if (!isHere) return dialog.close();
+        if (!isOpen) return dialog.close();
         rememberOpener(dialog);
         dialog.showModal();
-    }, [isHere]);
+    }, [isOpen]);
     useLayoutEffect(() => void (isShown && last.current?.focus()), [isShown]);     // it may have had to wait
     /// Enter in a field does what the dialog is for. Escape takes a menu or refusal away first, which WebKit would close
     /// together with the dialog and all that was written.
@@ -115,7 +121,7 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
                 <Button kind="quiet" icon="close" aria-label="Close" onClick={closeDialog} />
             </header>
             {body}
-            {isShown && <Refusal />}
+            {isShown && <Refusal leave={leaveForNow} />}
         </dialog>
     );
 }

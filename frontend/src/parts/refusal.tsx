@@ -66,8 +66,8 @@ const isFreeOf = (kind: string) => (room: DOMRect) =>
         left < room.right && right > room.left && top < room.bottom && bottom > room.top);
 
 /// A click takes it away, also one on the refusal itself. It follows what it stands beside when the page changes. Where
-/// that goes by itself, it can still be read as a message; a dialog takes it along.
-export function Refusal() {
+/// that goes by itself, it can still be read as a message; a dialog takes it along. `leave` makes way for another page.
+export function Refusal({leave}: {leave?: () => void}) {
     const bubble = useRef<HTMLDivElement>(null), now = said.value;
     useEffect(() => unsay, []);
     useLayoutEffect(() => {
@@ -99,7 +99,11 @@ export function Refusal() {
             giveBack?.();
         };
     }, [now]);
-    const mend = ({act}: Remedy) => attempt(now!.beside, () => act().then(() => refresh()));
+    const mend = ({act, isElsewhere}: Remedy) => attempt(now!.beside, async () => {
+        if (isElsewhere) leave?.();
+        await act();
+        await refresh();
+    });
     return now && (
         <div ref={bubble} class="refusal" role="alert" popover="auto"
             onClick={event => event.currentTarget.hidePopover()}

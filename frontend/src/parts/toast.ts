@@ -21,8 +21,7 @@ const most = 4;
 export const dismiss = (one: Told) => void (told.value = told.peek().filter(other => other !== one));
 
 /// Says briefly what was done or has happened. Messages stand above each other and go by themselves, but never from
-/// under the pointer, and no offer while a dialog keeps it from being clicked; the same one is not shown twice. What is
-/// answered takes it away earlier.
+/// under the pointer; the same one is not shown twice. What is answered takes it away earlier.
 export function tell(text: string, offer?: Offer, stay = offer ? 10_000 : 6_000): () => void {
     const one = {text, offer, stay};
     told.value = [...told.peek().filter(other => other.text !== text), one].slice(-most);

@@ -12,7 +12,7 @@ addEventListener('blur', () => (isRead.value = false));
 
 function Message({one}: {one: Told}) {
     const {text, offer, stay} = one, isHeld = useSignal(false);
-    const stays = isHeld.value || !isRead.value || !!offer && isAsking.value;
+    const stays = isHeld.value || !isRead.value;
     useEffect(() => {
         if (stays) return;
         const ends = setTimeout(() => dismiss(one), Math.max(stay, text.length * 60));
@@ -32,7 +32,8 @@ function Message({one}: {one: Told}) {
     );
 }
 
-/// They can be read above a dialog too, though nothing outside that can be clicked.
+/// They can be read beside a dialog too, away from its buttons. What offers something waits until that can be clicked,
+/// and has its time from then on.
 export function Toasts() {
     const list = useRef<HTMLDivElement>(null);
     useLayoutEffect(() => {
@@ -40,8 +41,10 @@ export function Toasts() {
         return () => list.current?.hidePopover();
     }, [numberOfShown.value]);
     return (
-        <div ref={list} class="toasts" role="log" aria-label="Messages" popover="manual">
-            {told.value.map(one => <Message key={one.text} one={one} />)}
+        <div ref={list} class={`toasts ${isAsking.value ? 'aside' : ''}`} role="log" aria-label="Messages"
+            popover="manual">
+            {told.value.filter(({offer}) => !offer || !isAsking.value)
+                .map(one => <Message key={one.text} one={one} />)}
         </div>
     );
 }
