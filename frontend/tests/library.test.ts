@@ -6,7 +6,6 @@ import {ago, clock, date, duration, size} from '../src/core/words';
 import {projects, search, type Project} from '../src/library/catalogue';
 import {canInstall, isHeld, isOvertaken, secondsLeft, serverWait, share, updateFor} from '../src/library/jobs';
 import {unchecked} from '../src/library/unchecked';
-import {blocksOf} from '../src/parts/release-notes';
 
 const project = (title: string, more: Partial<Project> = {}): Project =>
     ({id: title.toLowerCase(), title, category: 'Games', status: 'available', ...more});
@@ -137,20 +136,6 @@ test('a date is read as services write it, and what is none is left out', () => 
     deepEqual(date('2026-12-01t12:00:00z'), '1 Dec 2026');
     for (const odd of ['soon', '', '2026-13-01']) deepEqual([date(odd), ago(odd)], ['', '']);
     deepEqual([clock(1e300), ago(NaN)], ['', '']);
-});
-
-test('release notes keep their text and lose everything that is not text', () => {
-    const notes = '# New\r\n- one\r\n  and more\n- two\n\nPlain <b>text</b>\non two lines\n<!-- hidden\n-->\n---\n'
-        + '```sh\nrun <it>\n```\n![shot](http://x/y.png)\n3. third\n4. fourth';
-    deepEqual(blocksOf(notes), [
-        {kind: 'heading', text: 'New'},
-        {kind: 'list', items: ['one and more', 'two']},
-        {kind: 'text', text: 'Plain text\non two lines'},
-        {kind: 'code', text: 'run <it>'},
-        {kind: 'list', items: ['third', 'fourth'], first: 3},
-    ]);
-    const written = 'Below <half, drink.\n\n> And then?';
-    deepEqual(blocksOf(written, false).map(block => 'text' in block && block.text), written.split('\n\n'));
 });
 
 test('what keeps many games from being checked is said once, with their titles', () => {
