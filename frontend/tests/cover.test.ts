@@ -5,7 +5,7 @@ import {draw} from '../src/cover/draw';
 const titles = [
     'ares', 'X', '2048', 'Nanosaur II - Hatchling', 'Heroes of Might and Magic II: Engine Recreation (Nightly Build)',
     'Pokémon Übersetzung', '上海アリス', '!!!', '', 'Supercalifragilisticexpialidocious',
-    'Donaudampfschifffahrtsgesellschaftskapitän',
+    'Donaudampfschifffahrtsgesellschaftskapitän', 'Nobody reads all of this. '.repeat(10_000),
 ];
 
 test('every title is lettered inside its cover, beside the picture', () => {

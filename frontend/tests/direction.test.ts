@@ -29,3 +29,10 @@ test('a title of somebody else turns no word of ours round, and other scripts st
         await new Promise(done => setTimeout(done, 5));
     deepEqual(drawn()[3], 'Sharp textures are busy.');
 });
+
+test('a letter under thousands of marks, which would keep the window busy, is drawn with a few', async () => {
+    await import('../src/parts/direction');
+    const page = new Node(), marks = '\u0301\u0323';
+    render(createElement(Fragment, null, `e${marks.repeat(150_000)} Zoe\u0308`), page as unknown as Element);
+    deepEqual(page.childNodes[0].data, `e${marks.repeat(15)} Zoe\u0308`);
+});

@@ -51,6 +51,12 @@ test('a search finds what is said of a project, and games that have none', () =>
     deepEqual(search([project('Other'), port], 'mario 64'), [port]);
 });
 
+test('a search takes whatever was pasted into it, and any title', () => {
+    const accents = project('\u0301\u0323'.repeat(150_000) + 'Café');
+    deepEqual(search([project('Other'), accents], 'cafe'), [accents]);
+    for (const pasted of ['a', 'a ', '\u0301\u0323a']) deepEqual(search([accents], pasted.repeat(100_000)), []);
+});
+
 test('a project can be installed when its release has a file for it, or is still to be looked up', () => {
     const release = (managed: boolean) => ({assets: [{managed}]}) as unknown as Release;
     const reviewed = project('a', {mode: 'engine', reviewed: true});

@@ -101,9 +101,13 @@ function hyphenate(word: string): string[] {
         letters.slice(cut(at), cut(at + 1)).join('') + (at < parts - 1 ? '-' : ''));
 }
 
+/// No cover has room for more letters, and not every title is ours.
+const mostLetters = 300;
+
 /// Fits the title into `measure` × `height`, as near to the full height as its words allow.
 export function letter(title: string, measure: number, height: number): Lettering {
-    const words = title.toUpperCase().split(/\s+/).filter(word => /[\p{L}\p{N}]/u.test(word)).flatMap(hyphenate);
+    const words = title.slice(0, mostLetters).toUpperCase().split(/\s+/)
+        .filter(word => /[\p{L}\p{N}]/u.test(word)).flatMap(hyphenate);
     const largest = height / capitals;
     let best: Lettering | undefined;
     for (let count = 1; count <= Math.min(words.length, 6); ++count) {

@@ -49,9 +49,10 @@ export async function loadProjects() {
     if (answer.ok) projects.value = await answer.json();
 }
 
-/// Words without accents, apostrophes and signs, one blank between them.
-export const plain = (text: string) => text.normalize('NFD').replace(/[\p{M}'’]/gu, '').toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+/// Words without accents, apostrophes and signs, one blank between them. Accents that stand alone go first: a long row
+/// of them would be put in order letter by letter.
+export const plain = (text: string) => text.replace(/\p{M}/gu, '').normalize('NFD')
+    .replace(/[\p{M}'’]/gu, '').toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
 
 /// Titles count with Roman numerals, and players with digits.
 const numerals = ['ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix', 'x', 'xi', 'xii', 'xiii', 'xiv', 'xv', 'xvi'];
@@ -115,9 +116,12 @@ function rank(title: string, query: string, parts: RegExp[]): number {
     return parts.every(part => part.test(title)) ? 3 : 4;
 }
 
+/// Nobody types more, but somebody may paste a whole text.
+const mostSearched = 200;
+
 /// Those that hold every word of the query, best first and else in the order of the list.
 export function search<Item extends Findable>(list: Item[], query: string): Item[] {
-    const wanted = plain(query);
+    const wanted = plain(query.slice(0, mostSearched));
     if (!wanted) return list;
     const parts = wanted.split(' ').map(startOfWord), counted = withNumbers(wanted);
     const ranked: Item[][] = [[], [], [], [], []];

@@ -1,5 +1,6 @@
 // Titles and names of others stand in sentences of ours. Characters that turn the direction of what follows would turn
-// our own words round, so no text is drawn with them. Scripts that run from right to left need none.
+// our own words round, so no text is drawn with them. Scripts that run from right to left need none. Nor does any
+// language put more than thirty marks on a letter: a few thousand keep the window busy for minutes.
 import {Signal} from '@preact/signals';
 import {options, type ComponentChildren} from 'preact';
 
@@ -7,7 +8,7 @@ const others = options.vnode;
 options.vnode = node => {
     const drawn = node as {type: unknown; props: unknown};
     if (drawn.type === null && typeof drawn.props === 'string')                // a text, not an element
-        drawn.props = drawn.props.replace(/[\u202a-\u202e\u2066-\u2069]/g, '');
+        drawn.props = drawn.props.replace(/[\u202a-\u202e\u2066-\u2069]/g, '').replace(/(\p{M}{30})\p{M}+/gu, '$1');
     others?.(node);
 };
 
