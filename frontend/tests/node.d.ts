@@ -8,3 +8,4 @@ declare module 'node:assert/strict' {
     export function rejects(promise: () => Promise<unknown>, error: object): Promise<void>;
     export function ok(value: unknown, message?: string): void;
 }
+declare function setImmediate(act: () => void): void;

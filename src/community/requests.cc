@@ -23,7 +23,7 @@ Result<net::Request> write_request(const net::Client& client, const Area& area, 
                                    const Request& asked) {
     if (!std::holds_alternative<json::Object>(asked.data)) return fail(area.wording.invalid_request);
     std::string body = json::compact(asked.data);
-    if (body.size() > route.largest_request) return fail(area.wording.too_large_request);
+    if (body.size() > route.largest_request) return fail(area.wording.too_large_request, "refused");
 
     const Special& special = route.special;
     net::Request request{.method = route.method_for(asked.data),

@@ -134,6 +134,16 @@ TEST_CASE("a session is never sent to an address without encryption") {
     CHECK(service.asked().empty());
 }
 
+TEST_CASE("a page knows a refusal from an answer that got lost") {
+    Service service;
+    for (auto& [reply, code] : {std::pair(Reply{409, "{}"}, "refused"), std::pair(Reply{503, "{}"}, ""),
+                                std::pair(Reply{200, "{}", {}, Fault::hangs_up}, "")}) {
+        service.script("POST /api/forums/reply", reply);
+        net::Client client(service.endpoints());
+        CHECK(send_community_request(client, forums, {"reply"}).error().code == code);
+    }
+}
+
 TEST_CASE("whatever the service answers, the page gets a value or a sentence, in time") {
     Service service;
     const std::string unconfirmed = "! The community service could not confirm this request. "

@@ -22,6 +22,7 @@ struct Call {
     bool is_own(const auto& written) const { return written.author == world.self(); }
 };
 
+std::unexpected<Error> outdated() { return fail("This was changed elsewhere. Look again.", "revision_conflict"); }
 std::unexpected<Error> not_yours() { return fail("Only who wrote this can change it.", "forbidden"); }
 
 Answer answer_with(const Call& call, const Item& item) {
@@ -115,8 +116,7 @@ Answer write(const Call& call) {
     Item* item = find(call);
     if (!item && !given(call.data, "id").empty()) return missing();
     if (item && !call.is_own(*item)) return not_yours();
-    if (item && item->revision != call.data.whole("revision"))
-        return fail("This was changed elsewhere. Look again.", "revision_conflict");
+    if (item && item->revision != call.data.whole("revision")) return outdated();
     if (item && is_draft && !item->draft) return fail("This is published. Publish it again to change it.", "published");
 
     Item changed = item ? *item : Item{.id = Uuid::random().text(), .author = call.world.self(), .revision = 0};
@@ -188,6 +188,7 @@ Answer remove(const Call& call) {
     Item* item = find(call);
     if (!item) return missing();
     if (!call.is_own(*item)) return not_yours();
+    if (call.data.find("revision") && item->revision != call.data.whole("revision")) return outdated();
     call.all.erase(call.all.begin() + (item - call.all.data()));
     return json::Object{{"item", nullptr}};
 }

@@ -14,7 +14,7 @@
 //     say        reply, update-comment-save   `text`; somebody answers after twenty seconds
 //     take-back  delete-post                  `postId`
 //     add        update-publish               a part: `title`, `text`, `when`, `projectId`
-//     remove     delete-thread, unpublish     {item: null}
+//     remove     delete-thread, unpublish     {item: null}; with a `revision` only that one
 //     report     report                       `reason`, perhaps `postId`; lists do not show it any more
 //
 // Where `write` stands for several of them, `operation` is the name on the left. A part is found by its own `id` too,

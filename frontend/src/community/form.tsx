@@ -1,7 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal} from '../core/api';
-import {goInstead, path} from '../core/route';
+import {goInstead, path, place2} from '../core/route';
 import {startOfDay, weekday} from '../core/words';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
@@ -10,9 +10,10 @@ import {confirm} from '../parts/dialog';
 import {GameField} from '../parts/game-field';
 import {tell} from '../parts/toast';
 import type {Area, Field} from './areas';
-import {isOutdated, type Item} from './items';
+import type {Item} from './items';
 import {
-    create, forget, leaveDraft, placeOf, saveDraft, send, throwAway, write, writtenAt, type Fields,
+    forget, idOf, isOutdated, keepMine, placeOf, placeOfText, publish, saveDraft, send, takeUp, textsOf, throwAway,
+    write, writtenAt, type Fields,
 } from './written';
 import './form.css';
 
@@ -63,34 +64,41 @@ const labels: Record<Field | 'reason', string> = {
 /// Eight in the evening, tomorrow.
 const nextEvening = () => new Date(startOfDay(Date.now() + day)).setHours(20);
 
-const textsOf = ({title, about, projectId, text}: Item): Fields =>
-    ({title, name: title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
-
 /// Keeps a draft of what nobody else sees yet, every ten seconds and when the player leaves. From then on it stands in
-/// the list, too.
-function useDraft(area: Area, place: string, id: string | undefined, isDraft: boolean) {
-    const refusal = useSignal<Refusal | null>(null);
+/// the list, too. Answers why that was refused.
+function useDraft(area: Area, id: string, isDraft: boolean) {
+    const refusal = useSignal('');
     useEffect(() => {
         if (!isDraft) return;
         const from = path.peek();
-        if (id) leaveDraft(area);                             // it may be this one
-        const save = () => saveDraft(area, place, id).then(
-            () => void (refusal.value = null), (refused: Refusal) => void (refusal.value = refused));
+        const save = () => saveDraft(area, id).then(
+            () => void (refusal.value = ''), ({message}: Refusal) => void (refusal.value = message));
+        const leave = () => {
+            const place = placeOfText(area, idOf(area, id));
+            if (path.peek() !== from && writtenAt(place)?.isSaved) forget(place);
+        };
         const timer = setInterval(save, 10_000);
         return () => {
             clearInterval(timer);
-            void save().then(() => id && path.peek() !== from && writtenAt(place)?.isSaved && forget(place));
+            void save().then(leave);
         };
-    }, [place, isDraft]);
-    const mine = writtenAt(place), refused = refusal.value;
-    if (!isDraft || !mine) return null;
-    if (!refused) return <small role="status">{mine.isSaved ? 'Saved as a draft' : ''}</small>;
+    }, [id, isDraft]);
+    return refusal.value;
+}
+
+/// How the text stands that the player changes.
+function Standing({area, id, refusal}: {area: Area; id: string; refusal: string}) {
+    const isOld = isOutdated(area, id), isSaved = writtenAt(placeOfText(area, id))?.isSaved;
+    const word = refusal || isSaved && 'Saved as a draft';
+    useEffect(() => {
+        if (isOld && isSaved) forget(placeOfText(area, id));  // the newer text shows
+    }, [isOld, isSaved]);
+    if (!isOld) return <small class={refusal && 'reason'} role="status">{word}</small>;
     return (
         <>
-            <small class="reason" role="status">{refused.message}</small>
-            {isOutdated(refused) && (
-                <a class="button quiet" href={`#/${area.page}/${id ?? mine.id}`}>See what is there</a>
-            )}
+            <small class="reason" role="status">This was changed elsewhere meanwhile.</small>
+            <a class="button quiet" href={`#/${area.page}/${id}`}>See what is there</a>
+            <Button kind="quiet" onClick={() => keepMine(area, id)}>Keep mine</Button>
         </>
     );
 }
@@ -117,7 +125,9 @@ function asked({area: {fields, parts, words}, purpose, item, postId}: Props): As
     const word = words.publish ?? 'Publish', post = item?.posts?.find(({id}) => id === postId);
     switch (purpose) {
         case 'write': return {heading: words.write!, fields, word};
-        case 'change': return {heading: `Change “${item!.title}”`, fields, word: item!.draft ? word : 'Save'};
+        case 'change':
+            return item!.draft ? {heading: words.write!, fields, word}
+                : {heading: `Change “${item!.title}”`, fields, word: 'Save'};
         case 'add': return {heading: words.add!, fields: parts!, word};
         case 'report': {
             const what = post ? `what ${post.by ?? 'they'} wrote` : `“${item!.title}”`;
@@ -134,53 +144,70 @@ function titleOf(gameId = '') {
 
 /// A page on which something is filled in. What it is about may change meanwhile: that stays as the player has it.
 export function Form(props: Props) {
-    const {area, purpose, item, postId} = props, {heading, fields, word} = asked(props);
-    const form = useRef<HTMLFormElement>(null);
-    const place = placeOf(area, item?.id ?? 'new', `${purpose} ${postId ?? ''}`), mine = writtenAt(place);
-    const begun: Fields = purpose === 'change' ? textsOf(item!)
+    const {area, purpose, item, postId} = props, {heading, fields, word} = asked(props), id = item?.id ?? 'new';
+    const form = useRef<HTMLFormElement>(null), place = placeOf(area, id, `${purpose} ${postId ?? ''}`);
+    const isChange = purpose === 'change', canChange = isChange || purpose === 'write' && !!area.verbs.change;
+    const isDraft = !!area.verbs.save && (purpose === 'write' || isChange && !!item!.draft);
+    const mine = writtenAt(place), sent = canChange ? undefined : mine?.tried;
+    const begun: Fields = isChange ? textsOf(item!)
         : {projectId: path.value.split('/')[item ? 4 : 3] ?? '', when: `${nextEvening()}`};
-    const values: Fields = {...Object.fromEntries(fields.map(field => [field, begun[field] ?? ''])), ...mine?.fields};
-    const isDraft = !!area.verbs.save && (purpose === 'write' || purpose === 'change' && !!item!.draft);
-    /// What others see may change elsewhere too, so only what the player fills in here is kept.
-    const keep = (filled: Fields) => (purpose === 'change' && !isDraft ? write(place, filled, item!.revision)
+    const values: Fields =
+        {...Object.fromEntries(fields.map(field => [field, begun[field] ?? ''])), ...(sent ?? mine)?.fields};
+    /// What is there may change elsewhere too, so only what the player fills in here is kept.
+    const keep = (filled: Fields) => (isChange ? write(place, filled, item!.revision)
         : write(place, {...values, ...filled}));
-    const standing = useDraft(area, place, item?.id, isDraft);
+    const refusal = useDraft(area, id, isDraft);
     useLayoutEffect(() => form.current!.querySelector<HTMLElement>('input, textarea')!.focus(), []);
-    const sendIt = async () => {
-        if (!item) return (await create(area, place)).id;
-        const {id} = item, title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
-        await send(area, purpose, place, {...values, id, ...postId && {postId}, ...title && {title}});
+
+    /// Answers where it can be read, unless the player has written on.
+    const sendText = async () => {
+        const {id: now, isUnsent} = await publish(area, id);
+        return isUnsent ? '' : `/${area.page}/${now}`;
+    };
+    const sendOther = async () => {
+        const title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
+        const now = await send(area, purpose, place, {...item && {id}, ...postId && {postId}, ...title && {title}});
         if (purpose === 'report') tell('Thank you. Somebody will look at it.');
-        return id;
+        return now ? `/${area.page}/${now.id}` : area.list;
     };
     /// Whoever has gone elsewhere meanwhile stays there.
     const finish = async () => {
         const from = path.peek();
         if (!mine) keep({});
-        const id = await sendIt();
-        if (path.peek() !== from) return;
-        if (!item || isDraft) goInstead(`/${area.page}/${id}`);
+        const to = await (canChange ? sendText() : sendOther());
+        if (!to || path.peek() !== from) return;
+        if (place2.peek() === 'new' || isDraft) goInstead(to);
         else history.back();
     };
-    const isKept = !!mine || !!item?.draft && purpose === 'change';
+
+    const isOld = isChange && isOutdated(area, id), isKept = !!mine || isDraft && isChange;
+    const away = isChange && (!isDraft || isOld) ? 'Undo the changes' : 'Throw it away';
     const discard = async () => {
-        await throwAway(area, place, isDraft ? item?.id : undefined);
+        if (isDraft && !isOld) await throwAway(area, id);
+        else forget(place);
         history.back();
     };
-    const away = purpose === 'change' && !isDraft ? 'Undo the changes' : 'Throw it away';
     const leave = () => (isKept ? confirm(`${away}?`, 'What you wrote here is gone then.', away, discard)
         : history.back());
     return (
         <form ref={form} class="page written" onSubmit={event => event.preventDefault()}>
             <header class="page-head"><h1>{heading}</h1></header>
-            {fields.map(field => (
-                <Input key={field} field={field} label={labels[field]} value={values[field] ?? ''}
-                    change={value => keep({[field]: value})} />
-            ))}
+            <fieldset disabled={!!sent}>
+                {fields.map(field => (
+                    <Input key={field} field={field} label={labels[field]} value={values[field] ?? ''}
+                        change={value => keep({[field]: value})} />
+                ))}
+            </fieldset>
             <footer class="buttons">
                 <Button kind="primary" act={finish}>{word}</Button>
                 <Button kind="quiet" onClick={leave}>{isKept ? `${away}…` : 'Cancel'}</Button>
-                {standing}
+                {canChange && <Standing area={area} id={id} refusal={refusal} />}
+                {sent?.isLost && (
+                    <>
+                        <small class="reason" role="status">Perhaps this has arrived. “{word}” finds out.</small>
+                        <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
+                    </>
+                )}
             </footer>
         </form>
     );

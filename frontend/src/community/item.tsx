@@ -21,7 +21,7 @@ import {change, isWhole, itemOf, lookAtItem} from './known';
 import {Emblem} from './list';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
-import {placeOf, send, unsentAbout, write, writtenAt} from './written';
+import {idOf, placeOf, send, takeUp, unsentAbout, write, writeAnew, writtenAt} from './written';
 import './item.css';
 
 /// People write no tags: what looks like one is their text.
@@ -163,7 +163,7 @@ function Said({area, whole, post, isNews}: SaidProps) {
 
 /// Where the player writes below it. Enter begins a new line; with Ctrl it sends.
 function Answer({area, id}: {area: Area; id: string}) {
-    const place = placeOf(area, id, 'say'), text = writtenAt(place)?.fields.text ?? '';
+    const place = placeOf(area, id, 'say'), {fields, tried} = writtenAt(place) ?? {}, text = fields?.text ?? '';
     const button = useRef<HTMLDivElement>(null), field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => {
         const {style} = field.current!, scroller = field.current!.closest('.scroller')!, {scrollTop} = scroller;
@@ -178,10 +178,19 @@ function Answer({area, id}: {area: Area; id: string}) {
     };
     return (
         <div class="answer">
+            {tried && <p class="sent">{tried.fields.text}</p>}
+            {tried?.isLost && (
+                <div class="buttons">
+                    <small class="reason" role="status">Perhaps this has arrived. “Send” finds out.</small>
+                    <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
+                </div>
+            )}
             <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
                 onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press} />
             <div ref={button}>
-                <Button icon="send" disabled={!text.trim()} act={() => send(area, 'say', place, {id})}>Send</Button>
+                <Button icon="send" disabled={!text.trim() && !tried} act={() => send(area, 'say', place, {id})}>
+                    Send
+                </Button>
             </div>
         </div>
     );
@@ -208,6 +217,7 @@ const purposes: Purpose[] = ['change', 'add', 'report'];
 function useNews(area: Area, id: string) {
     const news = useSignal<string | null>(null);
     const look = async () => {
+        if (id === 'new') return;
         const unread = await lookAtItem(area, id), posts = itemOf(area, id)?.posts ?? [];
         news.value ??= unread && posts.filter(({mine}) => !mine).at(-unread)?.id || '';
     };
@@ -222,21 +232,38 @@ function useShown(id: string) {
     }, [id]);
 }
 
-/// One item, whatever it is. Behind its own address stands what is done with it, or what of it was linked to.
+/// What the player was writing about something that is gone.
+function Unsent({area, id}: {area: Area; id: string}) {
+    const text = unsentAbout(area, id)?.text;
+    const write = () => {
+        writeAnew(area, id);
+        goInstead(`/${area.page}/new`);
+    };
+    return text ? (
+        <>
+            <label class="field">Not sent<textarea readOnly rows={8} value={text} /></label>
+            {area.verbs.write && !unsentAbout(area, 'new') && (
+                <footer class="buttons"><Button onClick={write}>{area.words.write}</Button></footer>
+            )}
+        </>
+    ) : null;
+}
+
+/// One item, whatever it is, or the next of the player's own. Behind its own address stands what is done with it, or
+/// what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
     const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
-    const purpose = purposes.find(one => one === what), isThere = isWhole(area, id);
-    const unsent = unsentAbout(area, id)?.text;
+    const isNew = place2.value === 'new', isThere = isWhole(area, id);
+    const purpose = isNew ? 'change' : purposes.find(one => one === what);
     useShown(isThere && !purpose ? what || (item?.id === id ? news : id) : '');
+    if (id === 'new') return <Form area={area} purpose="write" />;
     if (!item || purpose && !isThere)
         return (
             <div class="page">
                 {refusal.value ? <Unshown title="This cannot be shown" refusal={refusal} look={look} />
                     : <Progress label="It is on its way" />}
-                {refusal.value && unsent && (
-                    <label class="field">Not sent<textarea readOnly rows={8} value={unsent} /></label>
-                )}
+                {refusal.value && <Unsent area={area} id={id} />}
             </div>
         );
     if (purpose) return <Form area={area} purpose={purpose} item={item} postId={postId} />;
@@ -260,5 +287,5 @@ function Opened({area, id}: {area: Area; id: string}) {
 
 export function ItemPage() {
     const area = areas.find(({page}) => page === place.value)!;
-    return place2.value === 'new' ? <Form area={area} purpose="write" /> : <Opened area={area} id={place2.value} />;
+    return <Opened area={area} id={idOf(area, place2.value)} />;
 }

@@ -86,3 +86,7 @@ export const isGone = ({code}: Refusal) => code === 'not_found';
 
 /// It was changed elsewhere since.
 export const isOutdated = ({code}: Refusal) => code === 'revision_conflict';
+
+/// The service has not done it. What fails otherwise may have arrived.
+export const isRefused = ({code, details: {status}}: Refusal) =>
+    code === 'refused' || code !== 'account_changed' && Number(status) >= 400 && Number(status) < 500;

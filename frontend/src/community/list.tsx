@@ -13,7 +13,7 @@ import {Window} from '../parts/window';
 import {addressOf, calendar, type Area} from './areas';
 import type {Item} from './items';
 import {listOf, lookAtList, lookFurther, searched, type Question} from './known';
-import {leaveDraft, unsentAbout} from './written';
+import {beginAnother, unsentAbout} from './written';
 import './list.css';
 
 /// Who wrote it; of what takes place, the day.
@@ -111,7 +111,7 @@ export function List({area}: {area: Area}) {
                 <div class="filters">
                     {verbs.write && (
                         <a class="button plain" href={`#/${page}/new${game && `/${game}`}`}
-                            onClick={() => leaveDraft(area)}>
+                            onClick={() => beginAnother(area)}>
                             <Icon name="plus" />
                             <span>{words.write}</span>
                             {unsentAbout(area, 'new') && <small class="news">Not sent</small>}

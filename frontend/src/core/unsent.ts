@@ -25,8 +25,11 @@ export async function textsUnsent(): Promise<string> {
     return areas.length ? `What you wrote in ${areas.map(area => names[area]).join(' and in ')} is not sent yet.` : '';
 }
 
-/// What was written in an area, by its place there. Whoever signs in next sees nothing of it.
-export function keepUnsent<Text>(area: Area, waits: (text: Text) => boolean) {
+/// What was written in an area, by its place there. Whoever signs in next sees nothing of it. `revive` reads what an
+/// earlier window or version has kept.
+export function keepUnsent<Text>(
+    area: Area, waits: (text: Text) => boolean, revive = (_place: string, text: Text): Text | null => text,
+) {
     const all = signal<Record<string, Text>>({}), stored = () => `${area} ${player.peek()} `;
     /// Where they wrote since the window opened. Of what has waited for longer nobody asks again.
     const latest = new Set<string>();
@@ -37,8 +40,9 @@ export function keepUnsent<Text>(area: Area, waits: (text: Text) => boolean) {
     const read = () => {
         const mine = player.peek() ? memory.namesFrom(stored()) : [];
         all.value = Object.fromEntries(mine.flatMap(name => {
-            const text = memory.readRecord<Text>(name);
-            return text ? [[name.slice(stored().length), text]] : [];
+            const place = name.slice(stored().length), kept = memory.readRecord<Text>(name);
+            const text = kept && revive(place, kept);
+            return text ? [[place, text]] : [];
         }));
     };
     effect(() => {
