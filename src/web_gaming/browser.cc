@@ -109,6 +109,7 @@ std::vector<std::string> arguments_for(const files::Path& site_data, std::string
         "--window-size=1200,780", "--no-first-run", "--no-default-browser-check",
         "--test-type",                                        // no bar above the game about switches it does not know
         "--disable-blink-features=AutomationControlled",      // a person plays: some sites keep out who says otherwise
+        "--disable-features=HttpsFirstDialogUi",              // takes a refused http: page for an unsafe one, and asks
         std::getenv("DISPLAY") ? "--ozone-platform=x11" : "--headless=new"};
     if (::geteuid() == 0) arguments.push_back("--no-sandbox");                // it has none for the system's own user
     if (!has_graphics_card()) arguments.push_back("--enable-unsafe-swiftshader");
