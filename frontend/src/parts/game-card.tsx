@@ -19,6 +19,8 @@ interface Props {
     game: Game;
     /// It stands among the player's own games, where one that is not installed says so.
     isOwn?: boolean;
+    /// What it opens in the browser leaves no trace.
+    isPrivate?: boolean;
 }
 
 /// Where a game stands: what it does now, else how it was played. Only what is news has a colour.
@@ -38,13 +40,13 @@ function standing({game, isOwn}: Props): [text: string, tone?: 'good' | 'news' |
 const missing = ({game, isOwn}: Props) => (isOwn && !wayToPlay(game) ? 'missing' : '');
 
 /// Plays what is installed, and installs what can be: whoever sees it need not open the game's page to know.
-function ShortCut({game}: Props) {
+function ShortCut({game, isPrivate}: Props) {
     const {id, title, entry, project} = game, way = wayToPlay(game);
     if (runningOf.value.has(id) || jobOf.value.has(id) && !entry) return null;
     const shared = {kind: 'primary', tabIndex: -1} as const;
     if (way)
         return <Button key={id} {...shared} icon="play" class="short-cut" aria-label={`Play ${title}`} title="Play"
-            act={() => (way === 'program' ? play(id) : playInBrowser(id))} />;
+            act={() => (way === 'program' ? play(id) : playInBrowser(id, isPrivate))} />;
     const begin = async () => {
         if (!await install(id)) tell(`The newest release of ${title} holds nothing that can be installed from here.`);
     };

@@ -31,15 +31,18 @@ interface Props<Item> {
     label: string;
     /// They are the player's own games.
     isOwn?: boolean;
+    /// What they open in the browser leaves no trace.
+    isPrivate?: boolean;
 }
 
 const isCompact = computed(() => settings.value?.density === 'compact');
 
 /// Covers side by side; with `most`, only so many rows of them.
-export function Covers<Item>({read, isOwn, ...list}: Props<Item> & {most?: number}) {
+export function Covers<Item>({read, isOwn, isPrivate, ...list}: Props<Item> & {most?: number}) {
     return (
         <Window {...list} least={isCompact.value ? 104 : 140} gap={isCompact.value ? 16 : 20}
-            heightOf={width => (width * 4) / 3 + 50} draw={item => <GameCard game={read(item)} isOwn={isOwn} />} />
+            heightOf={width => (width * 4) / 3 + 50}
+            draw={item => <GameCard game={read(item)} isOwn={isOwn} isPrivate={isPrivate} />} />
     );
 }
 

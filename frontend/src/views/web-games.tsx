@@ -120,7 +120,8 @@ export function WebGames() {
             {pinnedGames.length > 0 && (
                 <section>
                     <h2>Pinned</h2>
-                    <Covers isOwn items={pinnedGames} read={({id}) => gameOf(id)} label="Pinned web games" />
+                    <Covers isOwn isPrivate={isPrivate.value} items={pinnedGames} read={({id}) => gameOf(id)}
+                        label="Pinned web games" />
                 </section>
             )}
             {!isPinned(webGaming.value!.playground) && <Welcome />}
