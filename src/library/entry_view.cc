@@ -31,6 +31,7 @@ constinit const json::Record EntryView::table = {"LibraryEntry", json::strict, {
     required("testingVersion", &EntryView::testing_version),
     required("testingSelected", &EntryView::testing_selected),
     required("updates", &EntryView::updates),
+    required("recordedBytes", &EntryView::recorded_bytes),
     json::defaulted("packageVersion", &EntryView::package_version).unless_empty()}};
 
 namespace {
@@ -77,6 +78,7 @@ EntryView library_entry_view(const Entry& entry) {
         view.testing_version = entry.testing->version.version;
         view.testing_selected = entry.testing->selected;
     }
+    for (auto* version : recorded_versions(entry)) view.recorded_bytes += version->bytes;
     return view;
 }
 

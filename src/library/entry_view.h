@@ -26,6 +26,7 @@ struct EntryView {
     std::optional<std::string> testing_version;
     bool testing_selected = false;
     UpdatePolicy updates;
+    std::uint64_t recorded_bytes = 0;                         // what all its versions took
     std::optional<std::string> package_version;               // the player may name the game's own as he likes
     static const json::Record table;
 };

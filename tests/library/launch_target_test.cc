@@ -70,7 +70,8 @@ TEST_CASE("pages see the installation of whichever side of a pair has one") {
         R"("releaseId":null,"assetId":null,"packageSha256":null,"dependencySha256":null,)"
           R"("dataPrepared":false,"previousVersions":[],"earlierVersion":null,)"
         R"("testingVersion":null,"testingSelected":false,)"
-          R"("updates":{"mode":"manual","hold":false,"duringPlay":"inherit"}})");
+          R"("updates":{"mode":"manual","hold":false,"duringPlay":"inherit"},)"
+        R"("recordedBytes":0})");
 
     entry.other_setup_target = SetupTarget{.managed = ManagedInstallation{current, {previous, previous}}};
     auto view = library_entry_view(entry);
@@ -85,4 +86,6 @@ TEST_CASE("pages see the installation of whichever side of a pair has one") {
     CHECK(view.managed);
     CHECK_FALSE(view.setup_package_version);
     CHECK(view.installed_bytes == 7);
+    entry.testing = TestingInstallation{.version = {.version = "v3", .bytes = 100}};
+    CHECK(library_entry_view(entry).recorded_bytes == 147);
 }

@@ -49,6 +49,8 @@ export interface Entry {
     testingVersion: string | null;
     testingSelected: boolean;
     updates: UpdatePolicy;
+    /// What all its versions took; `installedBytes` is what the one in use did.
+    recordedBytes: number;
     /// Of what is installed; the player may change `versionLabel`.
     packageVersion?: string;
 }

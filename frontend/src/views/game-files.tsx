@@ -97,7 +97,7 @@ function Findings({found: {missing, changed, healthy, checked}}: {found: Integri
 }
 
 /// How much room each version takes up; measuring takes a moment, so only when the player asks.
-function Measure({gameId, installedBytes}: {gameId: string; installedBytes: number}) {
+function Measure({gameId, recordedBytes}: {gameId: string; recordedBytes: number}) {
     const versions = useSignal<MeasuredVersion[]>([]);
     const measure = async () => {
         versions.value = await invoke('measure_game_storage', {gameId});
@@ -105,7 +105,7 @@ function Measure({gameId, installedBytes}: {gameId: string; installedBytes: numb
     const parts = versions.value.map(({version, packageBytes, otherBytes}) =>
         `${version}: ${size(packageBytes)} installed, ${size(otherBytes)} of your own`);
     return (
-        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>) : size(installedBytes)}>
+        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>) : size(recordedBytes)}>
             {!parts.length && <Button act={measure}>Measure</Button>}
         </Row>
     );

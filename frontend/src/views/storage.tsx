@@ -64,8 +64,8 @@ export function Storage() {
     if (!answer.value)
         return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
     const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, media} = answer.value;
-    const largest = entries.value.filter(entry => entry.installedBytes)
-        .sort((a, b) => b.installedBytes - a.installedBytes);
+    const largest = entries.value.filter(entry => entry.recordedBytes)
+        .sort((a, b) => b.recordedBytes - a.recordedBytes);
     return (
         <div class="page">
             <header class="page-head">
@@ -111,12 +111,12 @@ export function Storage() {
                 <section>
                     <h2>Installed games by size</h2>
                     <ol class="sizes">
-                        {largest.map(({gameId, installedBytes}) => (
+                        {largest.map(({gameId, recordedBytes}) => (
                             <li key={gameId}>
                                 <a href={`#/game/${gameId}/files`}>
                                     <span>{gameOf(gameId).title}</span>
-                                    <i style={{width: `${(installedBytes / largest[0].installedBytes) * 100}%`}} />
-                                    <small>{size(installedBytes)}</small>
+                                    <i style={{width: `${(recordedBytes / largest[0].recordedBytes) * 100}%`}} />
+                                    <small>{size(recordedBytes)}</small>
                                 </a>
                             </li>
                         ))}
