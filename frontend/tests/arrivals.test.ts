@@ -231,3 +231,32 @@ test('whatever leaves the shelf of the day moves no other game there', async () 
     releases.value = Object.fromEntries([names[0], before[0]].map(id => [id, {assets: []} as never]));
     deepEqual(shown(), before.slice(1));
 });
+
+test('games that need nothing else are proposed first, and what another needs is told when it is installed', async () => {
+    const {shelves} = await import('../src/views/library');
+    const {watchNews} = await import('../src/frame/news');
+    const {told} = await import('../src/parts/toast');
+    const {projects} = await import('../src/library/catalogue');
+    const kinds = [
+        ['diablo', 'Games', 'The data of Diablo'], ['ares', 'Emulators', 'Images of your own games'],
+        ['bugdom', 'Games', 'The game comes with it'], ['angband', 'Games', undefined],
+    ] as const;
+    projects.value = kinds.map(([id, category, requirements]) =>
+        ({id, title: id, category, requirements, status: 'available', mode: 'engine', reviewed: true}));
+    await learn({});
+    deepEqual(shelves.featured.games().map(({id}) => id), ['bugdom', 'angband', 'diablo', 'ares']);
+
+    watchNews();
+    const end = async (gameId: string, launches = 0) => {
+        const preferences = {settings: {}, games: {}, activity: {[gameId]: {launches}}};
+        const job = {id: `${gameId} ${launches}`, gameId, origin: 'manual'};
+        await learn({preferences, downloads: [{...job, status: 'installing'}]});
+        await learn({preferences, downloads: [{...job, status: 'complete'}]});
+        const {text, offer} = told.value.at(-1)!;
+        return [text, offer?.word];
+    };
+    deepEqual(await end('diablo'), ['diablo is installed. You need the data of Diablo.', 'Show']);
+    deepEqual(await end('diablo', 3), ['diablo is installed.', 'Play']);
+    deepEqual(await end('bugdom'), ['bugdom is installed.', 'Play']);
+    deepEqual(await end('ares'), ['ares is installed.', 'Play']);
+});

@@ -5,6 +5,7 @@ import type {GameWork, Job, Notice} from '../core/records';
 import {go, page, path} from '../core/route';
 import {alerts, downloads, isLoaded, notices, webGaming} from '../core/state';
 import {noWindow} from '../library/advice';
+import {needsOf} from '../library/catalogue';
 import {isAwaited, works} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isLeftByPlay, play} from '../library/play';
@@ -17,11 +18,14 @@ const isSeen = (job: Job) => page.peek() === '/downloads' || page.peek() === pag
 
 /// A download's notice comes with its end, which can offer more.
 function tellOfEnd(job: Job) {
-    const {gameId, status, error, origin} = job, {title} = gameOf(gameId);
+    const {gameId, status, error, origin} = job, {title, project, activity} = gameOf(gameId);
     if (!alerts.peek().downloads || isSeen(job)) return;
     if (status === 'failed') tell(`${title}: ${error}`, {word: 'Show', act: () => go('/downloads')});
-    if (status === 'complete' && origin === 'manual')
-        tell(`${title} is installed.`, {word: 'Play', act: () => play(gameId)});
+    if (status !== 'complete' || origin !== 'manual') return;
+    // Its page helps with that. Whoever has played the game has it, and an emulator starts without.
+    const needs = project?.category === 'Games' && !activity?.launches && needsOf(project);
+    if (needs) tell(`${title} is installed. ${needs}`, {word: 'Show', act: () => go(pageOf(job))});
+    else tell(`${title} is installed.`, {word: 'Play', act: () => play(gameId)});
 }
 
 /// Those that wait since the player played are told together.

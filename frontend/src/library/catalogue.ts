@@ -38,6 +38,12 @@ export interface Project {
     sample?: true;
 }
 
+/// What the player must bring along to play it, as a sentence. Some only say that the game comes with all there is.
+export function needsOf({requirements = ''}: Project): string | undefined {
+    if (!requirements || requirements.startsWith('The game comes with')) return;
+    return `You need ${requirements.replace(/^(An?|The|Your|Disk|Files|Images|System) /, word => word.toLowerCase())}.`;
+}
+
 /// What the player looks for in the catalogue, among mods, and in the library.
 export const queries = {catalogue: signal(''), mods: signal(''), library: signal('')};
 

@@ -5,6 +5,7 @@ import {choose, discovery, refresh} from '../core/state';
 import {count, joined} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
+import {needsOf} from '../library/catalogue';
 import {loadTags, reasonFor, startQueue, step} from '../library/discovery';
 import {gameOf, type Game} from '../library/games';
 import {Button} from '../parts/button';
@@ -66,7 +67,7 @@ function Suggestion({game: {id, title, category, project, entry}}: {game: Game})
                 <h2 class={title.length > 24 ? 'long' : ''}><a href={`#/game/${id}`}>{title}</a></h2>
                 <small>{joined(' · ', project?.kind, project?.original, project?.genre)}</small>
                 <p>{project?.text}</p>
-                {project?.requirements && <small>{project.requirements}</small>}
+                {project && <small>{needsOf(project)}</small>}
             </div>
         </>
     );

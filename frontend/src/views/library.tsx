@@ -3,7 +3,7 @@ import {useMemo} from 'preact/hooks';
 import {placeAgain} from '../core/order';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
-import {projects, queries, search, type Project} from '../library/catalogue';
+import {needsOf, projects, queries, search, type Project} from '../library/catalogue';
 import {gameOf, gamesIn, library, orders, type Game} from '../library/games';
 import {canInstall, updateFor} from '../library/jobs';
 import {Button} from '../parts/button';
@@ -65,12 +65,13 @@ function ofToday(list: Project[]): Project[] {
     return list.filter((_, at) => at % step === today);
 }
 
-/// Some projects that can be installed at once and are not in the library yet, games first. What is installed or looked
-/// up meanwhile only leaves: the others stay until tomorrow.
+/// Some projects that can be installed at once and are not in the library yet: games that need nothing else first, then
+/// those for which the player must have something. What is installed or looked up meanwhile only leaves: the others stay
+/// until tomorrow.
 function featured(): Game[] {
     const own = new Set(library.value.map(({id}) => id)), all = projects.value.filter(one => canInstall(one));
-    const isGame = ({category}: Project) => category === 'Games';
-    return [...ofToday(all.filter(isGame)), ...ofToday(all.filter(one => !isGame(one)))]
+    const placeOf = (one: Project) => (one.category !== 'Games' ? 2 : needsOf(one) ? 1 : 0);
+    return [0, 1, 2].flatMap(place => ofToday(all.filter(one => placeOf(one) === place)))
         .filter(one => !own.has(one.id) && canInstall(one, releases.value[one.id])).map(({id}) => gameOf(id));
 }
 
