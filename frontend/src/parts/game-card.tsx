@@ -73,10 +73,10 @@ export function GameCard(props: Props) {
     );
 }
 
-/// The day that the list is ordered by.
+/// The day that the list is ordered by. A start that failed was no play.
 function dayOf({game: {entry, activity}, isOwn}: Props): string {
     if (isOwn && entry && settings.value?.sort === 'added') return `Added ${ago(entry.addedAt)}`;
-    return activity?.lastPlayed ? ago(lastPlay(activity)) : '';
+    return activity?.totalSeconds ? ago(lastPlay(activity)) : '';
 }
 
 /// The same as one row of a list.
