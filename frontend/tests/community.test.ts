@@ -11,9 +11,14 @@ const service = {
         const from = this.all.findIndex(({id}) => id === after) + 1, items = this.all.slice(from, from + 3);
         return {items, more: from + 3 < this.all.length ? {after: items.at(-1)!.id} : undefined};
     },
+    /// What comes of anything else.
+    answer: null as unknown,
 };
 
-const fetch = async (_: string, {body}: {body: string}) => Response.json(service.list(JSON.parse(body).data));
+const fetch = async (_: string, {body}: {body: string}) => {
+    const {action, data} = JSON.parse(body);
+    return Response.json(action === 'snapshot' ? service.list(data) : service.answer);
+};
 
 Object.assign(globalThis, {
     window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
@@ -23,7 +28,7 @@ Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async (
 
 const {account} = await import('../src/core/state');
 const {discussions} = await import('../src/community/areas');
-const {listOf, lookAtList, lookFurther} = await import('../src/community/known');
+const {change, listOf, lookAtList, lookFurther} = await import('../src/community/known');
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 
 const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item-${at}`, title: `Number ${at}`}));
@@ -49,6 +54,21 @@ test('a list that stands takes in what is new before what the player knows, and 
     deepEqual(shown(), [9, 8, 7, 6, 5, 4, 3, 2, 1]);
     signIn('mira');
     equal(shown(), undefined);
+});
+
+test('only what the service calls gone is gone, and any other answer to a change is refused', async () => {
+    begin();
+    const question = {area: discussions, game: '', words: ''}, follow = {id: 'item-8', on: true};
+    const isThere = () => listOf(question)!.items.some(({id}) => id === 'item-8');
+    await lookAtList(question);
+    for (const answer of [{ok: true}, {}, {item: 'item-8'}, {item: {id: 'item-8'}}, null]) {
+        service.answer = answer;
+        await rejects(() => change(discussions, 'keep', follow), /unexpected response/);
+        equal(isThere(), true);
+    }
+    service.answer = {item: null};
+    await change(discussions, 'remove', follow);
+    equal(isThere(), false);
 });
 
 test('nonsense in a list is left out, and an answer without one is refused', async () => {

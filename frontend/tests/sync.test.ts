@@ -1,13 +1,13 @@
-import {deepEqual, equal} from 'node:assert/strict';
+import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import {refresh} from '../src/core/state';
 import {lookAtAccount} from '../src/library/layout-sync';
 
 const asked: string[] = [];
-let isDamaged = false, offline = true;
+let isDamaged = false, offline = true, layout: object = {layout: null};
 const answers: Record<string, (args: {action: string}) => unknown> = {
     snapshot: () => ({preferences: {settings: {offline}, collections: [], games: {}}, running: [], downloads: []}),
-    hub_request: () => ({layout: null}),
+    hub_request: () => layout,
     library_sync_control: ({action}) => {
         asked.push(action);
         isDamaged &&= action !== 'pause';
@@ -31,6 +31,12 @@ test('a damaged record does not keep the player from turning sync on', async () 
     isDamaged = true;
     deepEqual(await lookAtAccount(), {stamp: {revision: 3}, collections: []});
     deepEqual(asked.splice(0), ['inspect', 'pause', 'inspect']);
+});
+
+test('an account is not taken for empty because its answer is another one', async () => {
+    layout = {ok: true};
+    await rejects(lookAtAccount, /unexpected response/);
+    asked.length = 0;
 });
 
 test('sync goes on after offline mode, and when the player comes back a minute later', async () => {

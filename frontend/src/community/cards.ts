@@ -1,7 +1,7 @@
 // The cards that the player finds while playing. One comes with each session, so the window asks for it as long as a
 // game runs, also while it is hidden.
 import {invoke} from '../core/api';
-import {list, optional, orNone, received} from '../core/received';
+import {list, optional, orNull, received} from '../core/received';
 import {go} from '../core/route';
 import {ownedByPlayer, player, refresh, running} from '../core/state';
 import {gameOf} from '../library/games';
@@ -23,7 +23,7 @@ export async function lookAtCards() {
 const due = new Map<string, number>();
 
 async function drop(gameId: string) {
-    const {card} = received<{card: Item | null}>(await ask('drop', {gameId}), {card: orNone(item)});
+    const {card} = received<{card: Item | null}>(await ask('drop', {gameId}), {card: orNull(item)});
     if (!card) return;
     if (cards.value) cards.value = [card, ...cards.value];
     tell(`You found a card in ${gameOf(gameId).title}: “${card.title}”.`, {word: 'Show', act: () => go('/person')});

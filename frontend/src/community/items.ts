@@ -1,6 +1,6 @@
 // What the community service answers about discussions, guides, groups, people and all else: one form for everything.
 import {invoke, type Refusal} from '../core/api';
-import {key, list, number, optional, orNone, received, record, text, time} from '../core/received';
+import {key, list, number, optional, orNull, received, record, text, time} from '../core/received';
 import type {Area, Verb} from './areas';
 
 export interface Post {
@@ -78,7 +78,7 @@ export const askItem = async (area: Area, id: string) =>
 export async function askChange(area: Area, verb: Verb, data: object): Promise<Item | null> {
     const [action, operation] = area.verbs[verb]!.split(':');
     const answer = await ask(area, action, operation ? {...data, operation} : data);
-    return received<{item: Item | null}>(answer, {item: orNone(item)}).item;
+    return received<{item: Item | null}>(answer, {item: orNull(item)}).item;
 }
 
 /// Somebody took it away, or it was never there. Some areas do not tell.

@@ -21,6 +21,9 @@ export const calendarDay = only<string>(from => typeof from === 'string' && !isN
 
 export const orNone = <Value>(read: Read<Value>): Read<Value | null> => from => (from == null ? null : read(from));
 
+/// For what may be gone or never was there. Only the service's own null says so, for the player loses something by it.
+export const orNull = <Value>(read: Read<Value>): Read<Value | null> => from => (from === null ? null : read(from));
+
 /// For what a page can do without: a value of another kind is as good as none.
 export const optional = <Value>(read: Read<Value>): Read<Value | null> => from => read(from) ?? null;
 

@@ -4,7 +4,7 @@ import {invoke, type Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
 import * as memory from '../core/memory';
 import {queue} from '../core/queue';
-import {list, orNone, received, record, text, wholeList} from '../core/received';
+import {list, orNull, received, record, text, wholeList} from '../core/received';
 import type {Layout, SyncAction, SyncStamp, SyncStatus} from '../core/records';
 import {account, collections, preferences, refresh} from '../core/state';
 
@@ -57,6 +57,6 @@ export async function lookAtAccount(): Promise<{stamp: SyncStamp; collections: C
     if (!stamp) throw new Error('Your account cannot be asked now.');
     const data = {accountKey: stamp.accountKey};
     const {layout} = received<{layout: Layout | null}>(
-        await invoke('hub_request', {action: 'library-preferences', data}), {layout: orNone(layoutOfAccount)});
+        await invoke('hub_request', {action: 'library-preferences', data}), {layout: orNull(layoutOfAccount)});
     return {stamp, collections: layout?.collections ?? []};
 }
