@@ -134,7 +134,10 @@ function keepTexts(listing: {revision: number; document: object}) {
 
 test('a text is kept until it is saved, also when the right to keep it has ended meanwhile', async () => {
     standIn();
-    const core = keepTexts({revision: 3, document: {title: 'Boats', trailer: 'a', platforms: 'none'}});
+    const fits = [{projectId: 'paper-boats', versions: '2'}], projects = ['paper-boats'];
+    const core = keepTexts({revision: 3, document: {
+        title: 'Boats', trailer: 'a', platforms: 'none', projects: [7, ...projects], compatibility: [null, ...fits, {}],
+    }});
     const {editor, isChanged, keepRefusal, keepText, keptAt, openEditor, unsavedIn, write} =
         await import('../src/library/listings');
     await openEditor('space', 'boats');
@@ -142,6 +145,7 @@ test('a text is kept until it is saved, also when the right to keep it has ended
     const title = (title: string) => write({...form, document: {...form.document, title}});
     deepEqual([form.document.platforms, (form.document as Asked).trailer, isChanged(editor.value!)],
         [['Windows'], 'a', false]);
+    deepEqual([form.document.projects, form.document.compatibility], [projects, fits]);
     ++core.lease;                                             // as after another sign-in
     title('Paper Boats');
     await keepText(editor.value!);

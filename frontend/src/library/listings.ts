@@ -38,13 +38,18 @@ export const emptyForm: ListingForm = {
     evidence: {basis: '', rightsHolder: '', permissionScope: '', links: ''},
 };
 
+const lists = {
+    platforms: list(text), projects: list(text),
+    compatibility: list(record<ListingForm['document']['compatibility'][number]>({projectId: text, versions: text})),
+};
+
 /// What came from outside in the shape of ours. What it has besides stays, for others may have written it.
 function shaped<Value>(like: Value, from: unknown): Value {
     if (typeof like !== 'object' || like === null) return typeof from === typeof like ? from as Value : like;
-    if (Array.isArray(like)) return (Array.isArray(from) ? from : like) as Value;
     if (typeof from !== 'object' || from === null) return like;
     const given = from as Record<string, unknown>;
-    const members = Object.entries(like).map(([name, one]) => [name, shaped(one, given[name])]);
+    const members = Object.entries(like).map(([name, one]) =>
+        [name, name in lists ? lists[name as keyof typeof lists](given[name]) ?? one : shaped(one, given[name])]);
     return {...given, ...Object.fromEntries(members)} as Value;
 }
 
