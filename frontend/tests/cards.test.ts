@@ -22,7 +22,8 @@ const {told} = await import('../src/parts/toast');
 test('a game that runs brings a card after a minute, also while the window is hidden, then every ten', async () => {
     let now = 1_000 * minute;
     Date.now = () => now;
-    service.running = [{gameId: 'angband', startedAt: now, seconds: 0}];
+    const game = {gameId: 'angband', startedAt: now, seconds: 0, canShareGame: true};
+    service.running = [game, {...game, gameId: 'web-game-1', canShareGame: false}];
     await lookForCards();
     deepEqual(asked, []);                                     // nobody is signed in
     account.value = {phase: 'signed-in', accountKey: 'robin'} as never;

@@ -29,11 +29,12 @@ async function drop(gameId: string) {
     tell(`You found a card in ${gameOf(gameId).title}: “${card.title}”.`, {word: 'Show', act: () => go('/person')});
 }
 
-/// A minute after a game has begun, then every ten minutes.
+/// A minute after a game has begun, then every ten minutes. Nobody hears of a private session.
 export async function lookForCards() {
     if (!player.value) return;
     if (document.hidden) await refresh();                     // nobody else looks at the library then
-    for (const {gameId, startedAt} of running.value) {
+    for (const {gameId, startedAt, canShareGame} of running.value) {
+        if (!canShareGame) continue;
         const session = `${gameId} ${startedAt}`, now = Date.now();
         if (now < (due.get(session) ?? startedAt + minute)) continue;
         due.set(session, now + 10 * minute);
