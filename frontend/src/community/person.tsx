@@ -1,6 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
-import {askPeople} from '../chat/answers';
+import {askFriends, askPeople} from '../chat/answers';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
@@ -21,15 +21,17 @@ import './person.css';
 
 const mostGames = 6;
 
-/// Both ways lead to Friends & Chat, where one writes and makes friends.
-function Contact({handle}: {handle: string}) {
+/// Whatever else there is between them is settled in Friends & Chat, where one also writes.
+function Contact({handle, name}: {handle: string; name: string}) {
     const {answer, look} = useAnswer(async () => (await askPeople('lookup', {handle}))[0]?.relation ?? 'none');
     useEffect(() => watch(60, look), [handle]);
     const open = () => invoke('open_friends_chat', {target: {screen: 'messages', handle}});
+    const ask = () => askFriends('send', {handle}).finally(look);
     return (
         <>
             <Button icon="chat" act={open}>Message</Button>
-            {answer.value === 'none' && <Button icon="plus" act={open}>Add as friend</Button>}
+            {answer.value === 'none' && <Button icon="plus" act={ask}>Add as friend</Button>}
+            {answer.value === 'outgoing' && <small role="status">You asked {name} to be friends.</small>}
         </>
     );
 }
@@ -47,7 +49,7 @@ function Face({item}: {item: Item}) {
                             <ChoosePicture item={item} kind="avatar" />
                             <a class="button quiet" href="#/marketplace/media">Pictures and films</a>
                         </>
-                    ) : <Contact handle={id} />}
+                    ) : <Contact handle={id} name={title} />}
                 </div>
             </div>
         </div>
