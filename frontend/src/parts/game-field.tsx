@@ -58,6 +58,11 @@ export function GameField({label, gameId, choose, inRow}: Props) {
                     placeholder={inRow ? label : 'Type a part of its title'}
                     onInput={event => (text.value = event.currentTarget.value)} />
             )}
+            {!gameId && !inRow && text.value.trim() && (
+                <small role="status" class={found.length ? 'unpicked' : ''}>
+                    {found.length ? 'No game is chosen yet.' : 'No game has that in its title.'}
+                </small>
+            )}
             {found.length > 0 && (
                 <ul aria-label="Games">
                     {found.map(({id, title, category}) => (
