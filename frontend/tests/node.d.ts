@@ -9,3 +9,4 @@ declare module 'node:assert/strict' {
     export function ok(value: unknown, message?: string): void;
 }
 declare function setImmediate(act: () => void): void;
+declare const process: {env: Record<string, string | undefined>};

@@ -2,7 +2,7 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal} from '../core/api';
 import {goInstead, path, place2} from '../core/route';
-import {startOfDay, weekday} from '../core/words';
+import {atTimeOfDay, minutesInDay, startOfDay, startOfDayIn, weekday} from '../core/words';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {Select, Time} from '../parts/controls';
@@ -17,20 +17,17 @@ import {
 } from './written';
 import './form.css';
 
-const day = 24 * 60 * 60_000;
-
-/// One of the next days, at an hour.
+/// One of the next days, at an hour. One that is over has to be chosen anew.
 function When({value, change}: {value: number; change: (value: number) => void}) {
-    const start = startOfDay(value), minutes = (value - start) / 60_000;
-    const days = Array.from({length: 60}, (_, at) => startOfDay(startOfDay(Date.now()) + (at + .5) * day));
-    const at = (start: number, minutes: number) => change(new Date(start).setMinutes(minutes));
+    const days = Array.from({length: 60}, (_, at) => startOfDayIn(at)), minutes = minutesInDay(value);
     return (
         <div class="field">
             When
             <div class="buttons">
-                <Select label="Day" value={`${start}`} change={chosen => at(Number(chosen), minutes)}
+                <Select label="Day" value={`${startOfDay(value)}`}
+                    change={chosen => change(atTimeOfDay(Number(chosen), minutes))}
                     options={days.map(one => [`${one}`, weekday(one)] as const)} />
-                <Time label="Time" value={minutes} change={async minutes => at(start, minutes)} />
+                <Time label="Time" value={minutes} change={async minutes => change(atTimeOfDay(value, minutes))} />
             </div>
         </div>
     );
@@ -62,7 +59,7 @@ const labels: Record<Field | 'reason', string> = {
 };
 
 /// Eight in the evening, tomorrow.
-const nextEvening = () => new Date(startOfDay(Date.now() + day)).setHours(20);
+const nextEvening = () => atTimeOfDay(startOfDayIn(1), 20 * 60);
 
 /// Keeps a draft of what nobody else sees yet, every ten seconds and when the player leaves. From then on it stands in
 /// the list, too. Answers why that was refused.
@@ -165,6 +162,8 @@ export function Form(props: Props) {
         return isUnsent ? '' : `/${area.page}/${now}`;
     };
     const sendOther = async () => {
+        const isOver = fields.includes('when') && Number(values.when) < Date.now();
+        if (isOver && !sent) throw new Error('This time is over. Choose another one.');
         const title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
         const now = await send(area, purpose, place, {...item && {id}, ...postId && {postId}, ...title && {title}});
         if (purpose === 'report') tell('Thank you. Somebody will look at it.');

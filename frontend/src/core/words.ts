@@ -75,7 +75,12 @@ export function ago(when: number | string, now = thisMinute()): string {
     return days < 7 ? `${days} days ago` : day(time);
 }
 
-export const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+/// As the clock shows it: not every day has 24 hours.
+export const atTimeOfDay = (time: number, minutes: number) => new Date(time).setHours(0, minutes, 0, 0);
+export const startOfDay = (time: number) => atTimeOfDay(time, 0);
+export const minutesInDay = (time: number) => new Date(time).getHours() * 60 + new Date(time).getMinutes();
+/// Of the day that comes so many days later.
+export const startOfDayIn = (days: number, now = Date.now()) => startOfDay(startOfDay(now) + (days + .5) * 86_400_000);
 
 /// Rounded, for not every day has 24 hours.
 const daysBefore = (now: number, time: number) => Math.round((startOfDay(now) - startOfDay(time)) / 86_400_000);
