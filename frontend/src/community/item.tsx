@@ -166,10 +166,10 @@ function Answer({area, id}: {area: Area; id: string}) {
     const place = placeOf(area, id, 'say'), {fields, tried} = writtenAt(place) ?? {}, text = fields?.text ?? '';
     const button = useRef<HTMLDivElement>(null), field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => {
-        const {style} = field.current!, scroller = field.current!.closest('.scroller')!, {scrollTop} = scroller;
+        const {style, parentElement} = field.current!;
         style.height = '0';
-        style.height = `${Math.max(64, Math.min(320, field.current!.scrollHeight + 2))}px`;
-        scroller.scrollTop = scrollTop;                       // the page was shorter for a moment
+        parentElement!.style.height = `${Math.max(64, Math.min(320, field.current!.scrollHeight + 2))}px`;
+        style.height = '100%';
     }, [text]);
     const press = (event: KeyboardEvent) => {
         if (event.key !== 'Enter' || !event.ctrlKey) return;
@@ -185,8 +185,10 @@ function Answer({area, id}: {area: Area; id: string}) {
                     <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
                 </div>
             )}
-            <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
-                onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press} />
+            <div class="grows">
+                <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
+                    onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press} />
+            </div>
             <div ref={button}>
                 <Button icon="send" disabled={!text.trim() && !tried} act={() => send(area, 'say', place, {id})}>
                     Send
