@@ -1,10 +1,17 @@
 // Whoever goes by the keyboard sees where they are, and always has a place to go on from.
+import type {TargetedFocusEvent} from 'preact';
+
 const {classList} = document.documentElement;
 addEventListener('keydown', () => classList.add('by-keyboard'), true);
 addEventListener('pointerdown', () => classList.remove('by-keyboard'), true);
 
 export const isByKeyboard = () => classList.contains('by-keyboard');
 export const isTyping = () => !!document.activeElement?.matches('input, textarea, select');
+
+/// For what floats above the page: Tab leads on behind its last button, to something that it may cover.
+export function hideWhenLeft({currentTarget: floating, relatedTarget: next}: TargetedFocusEvent<HTMLElement>) {
+    if (next && isByKeyboard() && !floating.contains(next as Node)) floating.hidePopover();
+}
 
 export const nextFrame = () => new Promise(requestAnimationFrame);
 

@@ -1,6 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
+import {hideWhenLeft} from '../core/keyboard';
 import type {Notice} from '../core/records';
 import {notices, noticesWarning, refresh} from '../core/state';
 import {clock, dayName} from '../core/words';
@@ -70,6 +71,7 @@ export function Bell() {
                 {unread > 0 && unread}
             </Button>
             <div ref={panel} id="notices" popover="auto" class="notices" aria-label="Notifications"
+                onFocusOut={hideWhenLeft}
                 onBeforeToggle={event => event.newState === 'open' && (isOpen.value = true)}
                 onToggle={event => {
                     isOpen.value = event.newState === 'open';       // only now: the focus in it goes back to the bell

@@ -1,7 +1,7 @@
 import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useId, useLayoutEffect, useRef} from 'preact/hooks';
-import {isByKeyboard} from '../core/keyboard';
+import {hideWhenLeft} from '../core/keyboard';
 import {Button} from './button';
 import type {IconName} from './icon';
 import {placeBeside} from './place';
@@ -66,10 +66,6 @@ export function MenuList({id, label, role, children}: ListProps) {
         event.preventDefault();
         next.focus();
     };
-    /// Tab leads on behind the last row, which the list would hide.
-    const left = ({relatedTarget}: FocusEvent) => {
-        if (relatedTarget && isByKeyboard() && !list.current!.contains(relatedTarget as Node)) list.current!.hidePopover();
-    };
     /// Closed before the choice acts: a dialog that it opens then leads back to the button.
     const choose = (event: MouseEvent) => {
         if ((event.target as Element).closest('button, a')) list.current!.hidePopover();
@@ -77,7 +73,7 @@ export function MenuList({id, label, role, children}: ListProps) {
     return (
         <div ref={list} id={id} popover="auto" class="menu" role={role} aria-label={label} onToggle={place}
             onBeforeToggle={event => event.newState === 'open' && (isOpen.value = true)} onKeyDown={steer}
-            onClickCapture={choose} onFocusOut={left}>
+            onClickCapture={choose} onFocusOut={hideWhenLeft}>
             {typeof children === 'function' ? isOpen.value && children() : children}
         </div>
     );

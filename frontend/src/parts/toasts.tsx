@@ -1,5 +1,6 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
+import {isTyping} from '../core/keyboard';
 import {Button} from './button';
 import {isAsking, numberOfShown} from './dialog';
 import {dismiss, told, type Told} from './toast';
@@ -31,6 +32,13 @@ function Message({one}: {one: Told}) {
         </div>
     );
 }
+
+/// Whoever goes by the keyboard would have to pass the whole page to a way back that is gone after some seconds.
+addEventListener('keydown', ({key, ctrlKey, shiftKey}) => {
+    if (key.toLowerCase() !== 'z' || !ctrlKey || shiftKey || isTyping()) return;
+    const offers = [...document.querySelectorAll<HTMLElement>('.toasts button')];
+    offers.findLast(({textContent}) => textContent === 'Undo')?.click();
+});
 
 /// They can be read beside a dialog too, away from its buttons. What offers something waits until that can be clicked,
 /// and has its time from then on.
