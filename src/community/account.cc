@@ -132,8 +132,7 @@ Result<> Account::complete_sign_in(const Ticket& ticket, const TokenAnswer& answ
         return account->browser ? leave_offline_mode(*core) : Result<>();
     }));
 
-    const auto previous = std::exchange(core->sessions->account, answer);
-    if (!previous || previous->account_key != answer.account_key) ++core->sessions->identity;
+    const auto previous = core->sessions->sign_in(answer);
     account->receipt = std::move(receipt);
     account->checking = false;
     account->browser.reset();

@@ -6,6 +6,18 @@ namespace community {
 
 bool Session::is_live() const { return SleeplessClock::now() < until; }
 
+std::optional<AccountSession> Sessions::sign_in(AccountSession next) {
+    auto previous = std::exchange(account, std::move(next));
+    if (previous) earlier[session_tag(previous->token)] = identity;
+    if (!previous || previous->account_key != account->account_key) ++identity;
+    return previous;
+}
+
+bool Sessions::is_own(std::string_view tag) const {
+    const auto known = earlier.find(tag);
+    return (account && session_tag(account->token) == tag) || (known != earlier.end() && known->second == identity);
+}
+
 Result<Caller> community_caller(const Core& core) {
     if (core.preferences->is_offline())
         return fail("Turn off offline mode in Settings to use community features.", "offline");

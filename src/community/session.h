@@ -24,7 +24,12 @@ struct Sessions {
     std::optional<AccountSession> account;                    // may be over
     std::optional<Session> collection;                        // with the collection service
     std::uint64_t identity = 0;                               // raised when another account signs in, or nobody is left
+    std::map<std::string, std::uint64_t, std::less<>> earlier;                // whose earlier sessions were, by their tags
 
+    // Puts the new session in the place of the last, which it answers.
+    std::optional<AccountSession> sign_in(AccountSession next);
+    // Whether what names a session by its tag was made for whoever is signed in: it may have been renewed since.
+    bool is_own(std::string_view tag) const;
     // A remembered session that is over still counts: it is being renewed, and only when that fails is it gone.
     const AccountSession* signed_in() const {
         return account && (account->refresh_token || account->is_live()) ? &*account : nullptr;

@@ -153,10 +153,8 @@ Found<std::string> fetch_range(const Source& source, const Content& file, const 
     return body;
 }
 
-Found<shell::MediaAnswer> answer_from_service(Store& store, net::Client& client, const PrivateAddress& asked,
-                                              const shell::MediaRequest& request) {
-    const auto caller = TRY(caller_of(store));
-    if (community::session_tag(*caller.token) != asked.session_tag) return refuse(401);
+Found<shell::MediaAnswer> answer_for(Store& store, net::Client& client, const community::Caller& caller,
+                                     const PrivateAddress& asked, const shell::MediaRequest& request) {
     const Source source{client, service_address(client.endpoints().community, asked), *caller.token, request.stop};
     const Content file = TRY(identify(source, store, caller, asked));
     TRY(check_still(store, caller));
@@ -166,6 +164,18 @@ Found<shell::MediaAnswer> answer_from_service(Store& store, net::Client& client,
     std::string body = TRY(fetch_range(source, file, *range));
     TRY(check_still(store, caller));
     return media_response(*range, file, std::move(body));
+}
+
+// A renewal on the way makes a token worthless: then the newest one is tried.
+Found<shell::MediaAnswer> answer_from_service(Store& store, net::Client& client, const PrivateAddress& asked,
+                                              const shell::MediaRequest& request) {
+    while (true) {
+        const auto caller = TRY(caller_of(store));
+        const auto is_own = store.read([&](const Core& core) { return core.sessions->is_own(asked.session_tag); });
+        if (!is_own.value_or(false)) return refuse(401);
+        auto answer = answer_for(store, client, caller, asked, request);
+        if (answer || answer.error() != 401 || TRY(caller_of(store)).token == caller.token) return answer;
+    }
 }
 
 // Chat and overlay play the clips of messages, and nothing else of the player's.

@@ -9,7 +9,7 @@ namespace media {
 //
 //     raradu-private://localhost/SESSION TAG/ACCOUNT KEY/FILE/SCOPE/full         or /thumbnail
 struct PrivateAddress {
-    std::string session_tag;                                  // an address is worth nothing in another session
+    std::string session_tag;                                  // an address is worth nothing to another player
     std::string file;
     // "profile", "profile-visitor", "message-clip" or the id of a review; none: the player's own draft, "draft".
     std::optional<std::string> scope;

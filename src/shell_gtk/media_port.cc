@@ -12,7 +12,7 @@
 namespace shell {
 namespace {
 
-constexpr int partial_content = 206, not_now = 503;
+constexpr int partial_content = 206, unauthorised = 401, not_now = 503;
 constexpr std::chrono::milliseconds moment{100};
 // Before a piece that did not come is asked for again. What the player has loaded ahead covers them.
 constexpr std::chrono::milliseconds pauses[] = {3 * moment, 6 * moment, 12 * moment};
@@ -80,11 +80,12 @@ struct Source {
         while (answer.wait_for(moment) != std::future_status::ready) if (is_over()) return {.status = not_now};
         return answer.get();
     }
-    // The piece that was asked for. One that does not come is asked for again, a few times.
+    // The piece that was asked for. One that does not come is asked for again, a few times: the player's session may
+    // just be renewed.
     MediaAnswer get(std::uint64_t from, std::future<MediaAnswer> answer) {
         MediaAnswer piece = wait(std::move(answer));
         for (auto pause : pauses) {
-            if (piece.status != not_now) break;
+            if (piece.status != not_now && piece.status != unauthorised) break;
             for (; pause.count() && !is_over(); pause -= moment) std::this_thread::sleep_for(moment);
             if (!is_over()) piece = wait(ask(from));
         }

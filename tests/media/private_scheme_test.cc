@@ -149,6 +149,31 @@ TEST_CASE("whatever the service says wrong about a private file, none of it is s
     }) == 502);
 }
 
+TEST_CASE("a private file goes on coming when the session is renewed, also on the way, and for nobody else") {
+    Creator ask;
+    auto& sessions = *(*ask.store.lock())->sessions;
+    const auto sign_in = [&](char token, const char* account) {
+        auto next = *sessions.account;
+        next.token = std::string(64, token);
+        next.account_key = account;
+        const auto core = ask.store.lock();
+        sessions.sign_in(std::move(next));
+    };
+    const std::string own = sessions.account->account_key;
+    sign_in('c', own.c_str());
+    CHECK(ask("draft/full").body == content);                 // the address is from before
+    ask.spoil = [&](auto& asked, Reply& reply) {
+        if (asked.method != "GET" || asked.header("x-quellspire-session")[0] != 'c') return;
+        sign_in('d', own.c_str());
+        reply.status = 401;
+    };
+    CHECK(ask("draft/full").body == content);
+    sign_in('e', "somebody else");
+    CHECK(ask("draft/full").status == 401);
+    sign_in('f', own.c_str());                                // again, but as after any sign-in
+    CHECK(ask("draft/full").status == 401);
+}
+
 TEST_CASE("who signs out while a private file comes does not see it") {
     Creator ask;
     ask.spoil = [&](auto& asked, auto&) {

@@ -8,7 +8,6 @@
 #include <future>
 #include <netinet/in.h>
 #include <poll.h>
-#include <set>
 #include <sys/socket.h>
 
 using namespace shell;
@@ -21,7 +20,7 @@ struct Film {
     std::mutex mutex;
     std::vector<std::string> heard;
     std::size_t lost_at = 1'000, changes_at = 1'000;          // from there on there is nothing, or another film
-    std::set<std::size_t> late;                               // pieces that do not come when they are first asked for
+    std::map<std::size_t, int> late;                          // how pieces are refused that come at the second try
     MediaPort port{[this](const MediaRequest& asked, auto answer) { answer(give(asked)); }};
     const std::string address = port.admit("main") + "raradu-media/film";
 
@@ -31,7 +30,8 @@ struct Film {
         const std::string range = asked.headers.at("range");
         heard.push_back(asked.window + ' ' + asked.address + ' ' + range);
         const std::size_t from = std::stoul(range.substr(6));
-        if (from >= lost_at || late.erase(from)) return {.status = 503};
+        if (from >= lost_at) return {.status = 503};
+        if (const auto refused = late.extract(from)) return {.status = refused.mapped()};
         const std::string tag = from >= changes_at ? "\"two\"" : "\"one\"";
         if (const auto wanted = asked.headers.find("if-range"); wanted != asked.headers.end() && wanted->second != tag)
             return {200, {{"etag", tag}}, letters};
@@ -108,7 +108,7 @@ TEST_CASE("whoever is not the window's own player hears nothing, and neither do 
 
 TEST_CASE("a piece that does not come at once ends no film") {
     Film film;
-    film.late = {0, 300, 900};
+    film.late = {{0, 503}, {300, 401}, {900, 503}};
     CHECK(body_of(film.ask(film.path())) == film.letters);
 }
 
