@@ -87,7 +87,13 @@ Result<> Cache::save_cache_index(const Index& next, Draft* section) {
     return index_files.write(next, section);
 }
 
+// What was found right stays so only while all of it is there as it was.
 void Cache::take(Index next, const ChunkNames& dropped) {
+    for (const SavedChunk& before : index.chunks) {
+        if (!verified.contains(before.hash)) continue;
+        const auto now = chunk_of(next.chunks, before.hash, before.index);
+        if (now == next.chunks.end() || now->digest != before.digest) verified.erase(before.hash);
+    }
     index = std::move(next);
     delete_chunk_files(folder, dropped);
 }
@@ -101,6 +107,7 @@ Result<> Cache::change(Index next, const ChunkNames& dropped) {
 // By which the player wants room: on a full disk the sections go first, as the index may name missing ones.
 Result<> Cache::shrink(Index next, const ChunkNames& dropped) {
     if (change(next, dropped)) return {};
+    verified.clear();
     delete_chunk_files(folder, dropped);
     return change(std::move(next), dropped);
 }
@@ -127,9 +134,7 @@ Result<> Cache::sweep_chunk_folder() const {
 Result<> Cache::change_pages(Index next) {
     std::erase_if(next.kept, [&](auto& sha256) { return !next.holds(sha256); });
     const auto dropped = drop_chunks(next, [&](const SavedChunk& chunk) { return !next.holds(chunk.hash); });
-    TRY(change(std::move(next), dropped));
-    std::erase_if(verified, [&](auto& sha256) { return !index.holds(sha256); });
-    return {};
+    return change(std::move(next), dropped);
 }
 
 Result<> Cache::save_document(SharedPage page, const std::optional<std::string>& after) {
@@ -197,7 +202,6 @@ Result<> Cache::store_chunk(const Asset& asset, std::uint64_t number, std::strin
     stored->digest = sha256_hex(bytes);
     TRY(save_cache_index(next, &section));
     take(std::move(next), evicted);
-    verified.erase(asset.sha256);
     return {};
 }
 
@@ -209,10 +213,10 @@ std::optional<std::string> Cache::read_chunk(const Asset& asset, std::uint64_t n
         chunk->touched = now_unix_ms();
         return bytes;
     }
-    index.chunks.erase(chunk);
-    verified.erase(asset.sha256);
-    (void)save_cache_index(index);
-    delete_chunk_files(folder, {chunk_file_name(asset.sha256, number)});
+    Index next = index;
+    next.chunks.erase(next.chunks.begin() + (chunk - index.chunks.begin()));
+    (void)save_cache_index(next);
+    take(std::move(next), {chunk_file_name(asset.sha256, number)});
     return std::nullopt;
 }
 
@@ -265,12 +269,10 @@ Result<> Cache::remove_copy(const std::string& sha256) {
     Index next = index;
     next.kept.erase(sha256);
     const auto dropped = drop_chunks(next, [&](const SavedChunk& chunk) { return chunk.hash == sha256; });
-    verified.erase(sha256);
     return shrink(std::move(next), dropped);
 }
 
 Result<> Cache::reset_media_cache() {
-    verified.clear();
     Index all = index;
     TRY(shrink({}, drop_chunks(all, [](auto&) { return true; })));
     return sweep_chunk_folder();

@@ -99,6 +99,18 @@ TEST_CASE("what is kept has its whole room, and only the rest makes way") {
     CHECK(cache.remove_copy("../index-v1.json").error().text == "Choose a valid cached media file.");
 }
 
+TEST_CASE("a copy that lost sections to make room is no longer complete") {
+    Shelf shelf;
+    shelf.store_all();
+    CHECK(shelf.cache.copy_state(shelf.film.asset).complete);
+    const std::vector<Asset> others = {shelf.poster.asset, large(11, 120), large(12, 120), large(13, 14)};
+    CHECK(shelf.cache.save_document(page_of(others, "angband", 2), "next"));
+    for (auto& other : others) CHECK(shelf.cache.keep_copy(other.sha256));    // leaves room for one of its three
+    const auto state = shelf.cache.copy_state(shelf.film.asset);
+    CHECK(state.cached_bytes < state.size_bytes);
+    CHECK_FALSE(state.complete);
+}
+
 TEST_CASE("the oldest page makes way for the 76th, unless it shows something that is kept") {
     Shelf shelf;
     CHECK(shelf.cache.keep_copy(shelf.film.asset.sha256));
