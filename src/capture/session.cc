@@ -126,8 +126,11 @@ Result<> Film::run() {
         if (done && !ending) std::this_thread::sleep_for(80ms);
     }
     stop_recorder();
-    if (!is_replay()) TRY(keep_recording());
-    else {
+    if (!is_replay()) {
+        const auto kept = keep_recording();
+        if (done) done = kept;                                // what failed first tells more
+        if (!done) TRY(files::ensure_free_space(state.root, 1, "this recording"));
+    } else {
         remove_replay_folder(folder);
         if (done) set_capture_notice(state, "Replay buffer stopped. Unsaved temporary segments were removed; saved "
                                             "clips stay in Captures.");

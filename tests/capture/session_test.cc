@@ -206,6 +206,12 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
     CHECK(ends_with("head -c 1000000 /dev/zero | tr '\\0' x >&2; exit 1") ==
           "The recorder stopped unexpectedly. " + std::string(700, 'x'));
     CHECK(player.kinds() == std::vector<std::string>{"replay"});
+
+    write_text(player.root / "captures.json", "[{");          // then the list fails too, which tells less
+    player.record_with("head -c 2000 /dev/zero > \"$file\"; echo no room >&2; exit 1");
+    player.start("overlay_record_start");
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.message() == "The recorder stopped unexpectedly. no room\n");
 }
 
 TEST_CASE("a film is listed, and once, when its launcher was killed or the list was damaged meanwhile") {
