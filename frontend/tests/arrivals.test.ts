@@ -75,12 +75,13 @@ test('links lead to the very thing that they name', async () => {
         ['game-rtx', 'boats', '/game/boats/launch/picture'], ['people', 'mira-lund', '/person/mira-lund'],
         ['section', 'profile', '/person'], ['guides', 'boats', '/community/guides/boats'],
         ['guide-edition', {id: 'a', edition: null}, '/guide/a'], ['catalogue-creator', '12', '/creator/12'],
+        ['guide-edition', {id: 'a', edition: 7}, '/guide/id=a&edition=7'], ['creator', 'mira', '/creator/handle=mira'],
         ['discussion', {threadId: 'a', postId: null}, '/discussion/a'],
         ['discussion', {threadId: 'a', postId: 'b'}, '/discussion/a/b'],
         ['community-group', {groupId: 'a', section: 'events', itemId: 'b'}, '/group/a/b'],
         ['community-group', {groupId: 'a', section: 'overview', itemId: ''}, '/group/a'],
-        ['playtest-round', {gameId: 'boats', campaignId: 'a'}, '/playtest/a'],
-        ['playtest-invitation', {gameId: 'boats', invitationId: 'a'}, '/playtest/boats'],
+        ['playtest-round', {gameId: 'boats', campaignId: 'a'}, '/playtest/gameId=boats&campaignId=a'],
+        ['playtest-invitation', {gameId: 'boats', invitationId: 'a'}, '/playtest/gameId=boats&invitationId=a'],
         ['inbox', 'discussions', '/community/discussions'], ['private-preview', 'a', '/preview/a'],
     ] as const) {
         const fetch = async (address: string) =>
@@ -89,6 +90,26 @@ test('links lead to the very thing that they name', async () => {
         window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
         await new Promise(done => setTimeout(done, 20));
         deepEqual(window.location.hash, expected);
+    }
+});
+
+test('the service is asked by all that an address names', async () => {
+    const {askItem} = await import('../src/community/items');
+    const {addressBy, creators, guides, people, playtests} = await import('../src/community/areas');
+    const asked: unknown[] = [];
+    const fetch = async (_: string, {body}: {body: string}) => {
+        asked.push(Object.values(JSON.parse(body)));
+        return Response.json({item: {id: 'a', title: 'Boats'}});
+    };
+    Object.assign(globalThis, {fetch});
+    for (const [area, names, ...question] of [
+        [guides, {id: 'a', edition: '7'}, 'detail', {id: 'a', edition: '7'}], [guides, {id: 'a'}, 'detail', {id: 'a'}],
+        [playtests, {gameId: 'x', invitationId: 'a'}, 'game', {gameId: 'x', invitationId: 'a'}],
+        [playtests, {id: 'a'}, 'game', {campaignId: 'a'}], [creators, {handle: 'mira'}, 'space', {handle: 'mira'}],
+        [creators, {id: '12'}, 'catalogue-profile', {id: '12'}], [people, {id: 'mira'}, 'profile', {handle: 'mira'}],
+    ] as const) {
+        await askItem(area, addressBy(area, names).split('/')[2]);
+        deepEqual(asked.pop(), question);
     }
 });
 

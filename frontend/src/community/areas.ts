@@ -9,6 +9,9 @@ export type Verb = 'list' | 'write' | 'save' | 'change' | 'choose' | 'keep' | 'l
 /// What is filled in, in this order.
 export type Field = 'title' | 'name' | 'about' | 'projectId' | 'when' | 'text';
 
+/// What one is known by: its id, or whatever a link names it by.
+export type Names = Record<string, string>;
+
 export interface Area {
     /// As the service names it.
     name: string;
@@ -23,8 +26,8 @@ export interface Area {
     /// Which field of the list's question names a game.
     gameField?: 'project' | 'game' | 'projectId';
     canSearch?: boolean;
-    /// Which action tells of one, and by what.
-    one?: (id: string) => [action: string, data: object];
+    /// Which action tells of one, and what that takes.
+    one?: (names: Names) => [action: string, data: Names];
     fields: Field[];
     /// Of what is added to it, by whoever keeps it or only by who made it.
     parts?: Field[];
@@ -54,9 +57,7 @@ export interface Area {
     };
 }
 
-const one = (action: string, field = 'id') => (id: string): [string, object] => [action, {[field]: id}];
-
-const isUuid = (id: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(id);
+const one = (action: string) => (names: Names): [string, Names] => [action, names];
 
 export const discussions: Area = {
     name: 'forums', command: 'forum_request', list: '/community/discussions', page: 'discussion', one: one('thread'),
@@ -72,7 +73,7 @@ export const discussions: Area = {
     },
 };
 
-const guides: Area = {
+export const guides: Area = {
     name: 'guides', command: 'guide_request', list: '/community/guides', page: 'guide', one: one('detail'),
     verbs: {
         list: 'snapshot', write: 'save', save: 'save', change: 'publish',
@@ -87,7 +88,7 @@ const guides: Area = {
     },
 };
 
-const groups: Area = {
+export const groups: Area = {
     name: 'community-groups', command: 'community_group_request', list: '/community/groups', page: 'group',
     one: one('detail'),
     verbs: {
@@ -104,12 +105,9 @@ const groups: Area = {
     },
 };
 
-/// One of the catalogue has a number, and who is known by name a handle.
-const oneCreator = (id: string) =>
-    (/^\d+$/.test(id) ? one('catalogue-profile') : one('space', isUuid(id) ? 'id' : 'handle'))(id);
-
 export const creators: Area = {
-    name: 'creators', command: 'creator_request', list: '/community/creators', page: 'creator', one: oneCreator,
+    name: 'creators', command: 'creator_request', list: '/community/creators', page: 'creator',
+    one: names => [/^\d+$/.test(names.id) ? 'catalogue-profile' : 'space', names],       // the catalogue counts its own
     verbs: {
         list: 'snapshot', write: 'space-create', change: 'space-save', keep: 'follow', leave: 'unfollow',
         say: 'update-comment-save', takeBack: 'update-comment-remove', add: 'update-publish', remove: 'space-archive',
@@ -141,7 +139,7 @@ export const curators: Area = {
 
 export const playtests: Area = {
     name: 'playtests', command: 'playtest_request', list: '/community/playtests', page: 'playtest',
-    one: id => one('game', isUuid(id) ? 'campaignId' : 'gameId')(id),
+    one: ({id, ...names}) => ['game', id ? {campaignId: id} : names],
     verbs: {
         list: 'directory', keep: 'write:keep', say: 'write:say', takeBack: 'write:take-back',
         report: 'write:report',
@@ -173,7 +171,8 @@ export const help: Area = {
 
 /// Without a handle it is the player's own page.
 export const people: Area = {
-    name: 'hub', command: 'hub_request', list: '', page: 'person', one: one('profile', 'handle'),
+    name: 'hub', command: 'hub_request', list: '', page: 'person',
+    one: ({id}) => ['profile', {handle: id}],
     verbs: {
         change: 'profile', choose: 'showcase', say: 'guestbook:say', takeBack: 'guestbook:take-back', report: 'report',
     },
@@ -188,6 +187,14 @@ export const areas = [...sheetsOfCommunity, curators, help, people];
 export const aboutGames = sheetsOfCommunity.filter(({gameField, verbs}) => gameField && verbs.write);
 
 export const areaNamed = (name: string | null) => areas.find(area => area.name === name);
+
+/// The address of one: "/guide/ID", or "/guide/id=ID&edition=7" with all that it is known by.
+export const addressBy = ({page}: Area, names: Names) =>
+    `/${page}/${Object.keys(names).join() === 'id' ? names.id : new URLSearchParams(names)}`;
+
+/// What the service is asked where that stands in the address.
+export const questionAt = ({one}: Area, place: string) =>
+    one!(place.includes('=') ? Object.fromEntries(new URLSearchParams(place)) : {id: place});
 
 /// What a row of a list leads to. Pages that gather items of several areas tell where each is from; else it is a game.
 export function addressOf({id, area: from, projectId, draft}: Item, area: Area): string {

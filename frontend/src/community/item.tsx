@@ -258,7 +258,8 @@ function Opened({area, id}: {area: Area; id: string}) {
     const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
     const isNew = place2.value === 'new', isThere = isWhole(area, id);
     const purpose = isNew ? 'change' : purposes.find(one => one === what);
-    useShown(isThere && !purpose ? what || (item?.id === id ? news : id) : '');
+    const isPart = item?.items?.some(part => part.id === id);              // a group is found by its events too
+    useShown(isThere && !purpose ? what || (isPart ? id : news) : '');
     if (id === 'new') return <Form area={area} purpose="write" />;
     if (!item || purpose && !isThere)
         return (

@@ -1,7 +1,7 @@
 // What the community service answers about discussions, guides, groups, people and all else: one form for everything.
 import {invoke, type Refusal} from '../core/api';
 import {key, list, number, optional, orNull, received, record, text, time} from '../core/received';
-import type {Area, Verb} from './areas';
+import {questionAt, type Area, type Verb} from './areas';
 
 export interface Post {
     id: string;
@@ -70,8 +70,9 @@ export async function askList(area: Area, data: object): Promise<Listed> {
     return received<Listed>(await ask(area, area.verbs.list!, data), {items: list(item), more: optional(record({}))});
 }
 
+/// By what its address names.
 export const askItem = async (area: Area, id: string) =>
-    received<{item: Item}>(await ask(area, ...area.one!(id)), {item}).item;
+    received<{item: Item}>(await ask(area, ...questionAt(area, id)), {item}).item;
 
 /// Answers the item as it is now; a removed one is gone. Some areas have one action for all changes, which is told what
 /// is meant: "write:keep".

@@ -637,11 +637,11 @@ export type ShortcutStatus = 'absent' | 'ready' | 'missing' | 'changed';
 export type LibraryTarget =
     | {screen: 'game' | 'game-rtx' | 'section' | 'people' | 'inbox'; value: string}
     | {screen: 'guides' | 'creator' | 'catalogue-creator' | 'private-preview'; value: string}
-    | {screen: 'guide-edition'; value: {id: string}}
+    | {screen: 'guide-edition'; value: {id: string; edition: number | null}}
     | {screen: 'discussion'; value: {threadId: string; postId: string | null}}
     | {screen: 'community-group'; value: {groupId: string; itemId: string}}
-    | {screen: 'playtest-round'; value: {campaignId: string}}
-    | {screen: 'playtest-invitation'; value: {gameId: string}}
+    | {screen: 'playtest-round'; value: {gameId: string; campaignId: string}}
+    | {screen: 'playtest-invitation'; value: {gameId: string; invitationId: string}}
     | {screen: 'library-collection'; value: SharedCollection}
     | {screen: 'workshop-pack'; value: {listingId: string}}
     | {screen: 'other'; value: unknown};
