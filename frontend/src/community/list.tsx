@@ -19,8 +19,8 @@ import './list.css';
 /// Who wrote it; of what takes place, the day.
 export function Emblem({item: {when, author, by, title}}: {item: Item}) {
     if (!when) return <Avatar handle={author ?? title} name={by ?? title} />;
-    const [name, day] = weekday(when).split(' ');
-    return <span class="day" aria-hidden="true">{name}<b>{day}</b></span>;
+    const [, day, month] = weekday(when).split(' ');
+    return <span class="day" aria-hidden="true">{month}<b>{day}</b></span>;
 }
 
 /// The game's own choice, so that its release is told like any other.
