@@ -83,8 +83,9 @@ Answer hub(World& world, std::string_view action, const json::Value& data, const
         }
         ++self.revision;
     }
+    json::Value told = shown_page(world, *person);            // with what is new to who sees it now
     page.seen = now();
-    return json::Object{{"profile", json::free(*person)}, {"item", shown_page(world, *person)}};
+    return json::Object{{"profile", json::free(*person)}, {"item", std::move(told)}};
 }
 
 Answer presence(Person& self, std::string_view action, const json::Value& data) {

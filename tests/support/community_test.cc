@@ -158,6 +158,8 @@ TEST_CASE("friends send each other films, until they take them back") {
 
 TEST_CASE("people have a picture, a few games, a guestbook and what they wrote") {
     Pages pages;
+    CHECK(pages.ask("hub", "profile").at("/item/unread"));    // once
+    CHECK_FALSE(pages.ask("hub", "profile").at("/item/unread"));
     const auto shown = [&](std::string_view handle) {
         return pages.text("hub", "avatar", fmt::format(R"({{"handle":"{}"}})", handle));
     };
