@@ -12,6 +12,7 @@ import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {GameField} from '../parts/game-field';
 import {attempt} from '../parts/refusal';
+import {OwnProfile} from '../views/own-profile';
 import {people} from './areas';
 import {cards, lookAtCards} from './cards';
 import type {Item} from './items';
@@ -47,7 +48,7 @@ function Face({item}: {item: Item}) {
                     {mine ? (
                         <>
                             <ChoosePicture item={item} kind="avatar" />
-                            <a class="button quiet" href="#/marketplace/media">Pictures and films</a>
+                            <a class="button quiet" href="#/marketplace/media">Your media</a>
                         </>
                     ) : <Contact handle={id} name={title} />}
                 </div>
@@ -132,6 +133,7 @@ export function Person({item}: {item: Item}) {
         <>
             <Face item={item} />
             <Games item={item} />
+            {item.mine && <OwnProfile title="Pictures and films" />}
             {item.mine && <Cards />}
         </>
     );

@@ -62,7 +62,7 @@ function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
 }
 
 /// What others see of the player's pictures and films, as far as it is for them.
-export function OwnProfile() {
+export function OwnProfile({title = 'On your profile'}) {
     // The tag is a part of addresses.
     const {answer, refusal, look} = useAnswer(profile.ownProfile, [uploads.value?.sessionTag]);
     // The overlay adds to it while the page shows.
@@ -83,7 +83,7 @@ export function OwnProfile() {
     return (
         <section>
             <h2>
-                On your profile
+                {title}
                 {images.length > 0 && save('Save the pictures', {kind: 'images', profile: name, accountKey})}
             </h2>
             {refused}
