@@ -198,10 +198,24 @@ function Answer({area, id}: {area: Area; id: string}) {
     );
 }
 
+/// New answers come in above the field for the player's own. While they write, it stays under their eyes.
+function useHeldField(posts: Post[]) {
+    const section = useRef<HTMLElement>(null), drawn = useRef(posts);
+    const field = drawn.current === posts ? null : section.current?.querySelector('textarea:focus');
+    const placeOfField = () => field?.getBoundingClientRect().top ?? 0, before = placeOfField();
+    useLayoutEffect(() => {
+        drawn.current = posts;
+        if (field && before < innerHeight) field.closest('.scroller')!.scrollTop += placeOfField() - before;
+    }, [posts]);
+    return section;
+}
+
+const noPosts: Post[] = [];
+
 function Posts({area, item, news}: Props & {news: string}) {
-    const {words, verbs} = area, posts = item.posts ?? [];
+    const {words, verbs} = area, posts = item.posts ?? noPosts, section = useHeldField(posts);
     return (posts.length > 0 || verbs.say) && (
-        <section>
+        <section ref={section}>
             <h2>{words.posts}</h2>
             <ol class="posts">
                 {posts.map(post => (
