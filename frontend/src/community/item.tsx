@@ -278,8 +278,11 @@ function Opened({area, id}: {area: Area; id: string}) {
     if (!item || purpose && !isThere)
         return (
             <div class="page">
-                {refusal.value ? <Unshown title="This cannot be shown" refusal={refusal} look={look} />
-                    : <Progress label="It is on its way" />}
+                {refusal.value ? (
+                    <Unshown title="This cannot be shown" refusal={refusal} look={look}>
+                        {area.list && <a class="button plain" href={`#${area.list}`}>{area.words.title}</a>}
+                    </Unshown>
+                ) : <Progress label="It is on its way" />}
                 {refusal.value && <Unsent area={area} id={id} />}
             </div>
         );

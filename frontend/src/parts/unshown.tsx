@@ -1,4 +1,5 @@
 import type {ReadonlySignal} from '@preact/signals';
+import type {ComponentChildren} from 'preact';
 import {isOffline} from '../core/state';
 import {Button} from './button';
 import {Empty} from './controls';
@@ -9,11 +10,13 @@ interface Props {
     title?: string;
     refusal: ReadonlySignal<string>;
     look: () => Promise<unknown>;
+    /// Another way on.
+    children?: ComponentChildren;
 }
 
 /// Stands in place of what the core or a service refuses to tell, or above what it told before. No service is asked in
 /// offline mode.
-export function Unshown({title, refusal, look}: Props) {
+export function Unshown({title, refusal, look, children}: Props) {
     const main = title ? 'primary' : 'plain';
     const told = (
         <>
@@ -21,6 +24,7 @@ export function Unshown({title, refusal, look}: Props) {
             <div class="buttons">
                 {isOffline.value && <a class={`button ${main}`} href="#/settings">Open Settings</a>}
                 <Button kind={isOffline.value ? 'plain' : main} act={look}>Try again</Button>
+                {children}
             </div>
         </>
     );
