@@ -78,13 +78,16 @@ function Page({name}: {name: string}) {
     ) : <Shown />;
 }
 
-/// Whoever goes by the keyboard goes on where they came from, or at the page's main button; for others the keys scroll.
+/// Whoever goes by the keyboard goes on where they came from, or at the page's main button. From the side bar, a menu or
+/// a message the next Tab leads into the page; for others the keys scroll.
 function takeFocus(room: HTMLElement, from: string) {
-    if (isTyping() || isByKeyboard() && document.activeElement !== document.body) return;
+    const at = document.activeElement!, isInPage = at !== room && room.contains(at);
+    if (isTyping() || isByKeyboard() && (isInPage || at.closest('.steps'))) return;
     const back = room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`);
-    const next = isByKeyboard() && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
-        ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, .tabs [aria-current], '
-            + 'a:not(.tabs *)'));
+    const next = isByKeyboard() && at === document.body
+        && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
+            ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, '
+                + '.tabs [aria-current], a:not(.tabs *)'));
     (next || room).focus({preventScroll: true});
 }
 
