@@ -4,12 +4,13 @@ import {agree, notes, open, refusal, write} from '../src/library/notebook';
 
 const later = (milliseconds: number) => new Promise(done => setTimeout(done, milliseconds));
 
-const kept = new Map<string, string>(), service = {text: '', refuse: '', answers: Promise.resolve()};
+const kept = new Map<string, string>(), service = {text: '', refuse: '', loses: false, answers: Promise.resolve()};
 const fetch = async (_: string, {body}: {body: string}) => {
     const {action, data} = JSON.parse(body);
     await service.answers;
     if (service.refuse) return new Response(JSON.stringify(service.refuse), {status: 400});
     if (action === 'put') service.text = data.text;
+    if (service.loses) return new Response(JSON.stringify('Nobody answers.'), {status: 400});
     return new Response(JSON.stringify({text: service.text}));
 };
 const localStorage = {
@@ -21,7 +22,7 @@ Object.assign(globalThis, {window: {}, localStorage});
 
 function begin() {
     kept.clear();
-    Object.assign(service, {text: 'Left at the mill', refuse: '', answers: Promise.resolve()});
+    Object.assign(service, {text: 'Left at the mill', refuse: '', loses: false, answers: Promise.resolve()});
     Object.assign(globalThis, {fetch});
 }
 
@@ -83,6 +84,19 @@ test('what another computer has written since is kept when this one writes on', 
     equal(service.text, 'Left at the mill, second pier\n\nLeft at the mill and bring rope');
     equal(notes.value, service.text);
     Date.now = now;
+});
+
+test('notes that arrived without an answer are no other computer’s', async () => {
+    begin();
+    await open('boats');
+    service.loses = true;
+    write('boats', 'Right at the mill');
+    await agree('boats');
+    equal(service.text, 'Right at the mill');
+    service.loses = false;
+    write('boats', 'Right after the mill');
+    await agree('boats');
+    equal(service.text, 'Right after the mill');
 });
 
 test('an answer that comes late does not bring the notes on another game', async () => {

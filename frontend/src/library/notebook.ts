@@ -18,22 +18,23 @@ let opened = '', heardAt = 0;
 const ask = async (action: 'get' | 'put', data: {gameId: string; text?: string}) =>
     received<{text: string}>(await invoke('overlay_notes_request', {action, data}), {text}).text;
 
-/// The copy: what was written here, until the service has it, and what the service had last.
+/// The copy: what was written here, until the service has it, what the service had last, and what it may have got since
+/// without an answer.
 function copyOf(gameId: string) {
     const written = `notes of ${account.value?.accountKey} on ${gameId}`;
-    return {written, known: `${written}, as last known`};
+    return {written, known: `${written}, as last known`, sent: `${written}, as last sent`};
 }
 
 /// Another computer may have written meanwhile. Nothing is lost that either has.
-function unite(found: string, known: string | null, written: string) {
-    if (found === known || written.includes(found)) return written;
+function unite(found: string, known: (string | null)[], written: string) {
+    if (known.includes(found) || written.includes(found)) return written;
     return found.includes(written) ? found : `${found}\n\n${written}`;
 }
 
 async function hear(gameId: string) {
-    const {written, known} = copyOf(gameId), found = await ask('get', {gameId}), here = memory.read(written);
+    const {written, known, sent} = copyOf(gameId), found = await ask('get', {gameId}), here = memory.read(written);
     heardAt = Date.now();
-    if (here !== null) memory.write(written, unite(found, memory.read(known), here));
+    if (here !== null) memory.write(written, unite(found, [known, sent].map(memory.read), here));
     memory.write(known, found);
     if (opened !== gameId) return;                            // the overlay lies over another game by now
     notes.value = memory.read(written) ?? found;
@@ -41,10 +42,12 @@ async function hear(gameId: string) {
 }
 
 async function save(gameId: string) {
-    const {written, known} = copyOf(gameId), text = memory.read(written);
+    const {written, known, sent} = copyOf(gameId), text = memory.read(written);
     if (text === null) return;
+    memory.write(sent, text);
     await ask('put', {gameId, text});
     memory.write(known, text);
+    memory.forget(sent);
     if (memory.read(written) === text) memory.forget(written);
 }
 
