@@ -83,22 +83,28 @@ function useDraft(area: Area, id: string, isDraft: boolean) {
     return refusal.value;
 }
 
-/// How the text stands that the player changes.
-function Standing({area, id, refusal}: {area: Area; id: string; refusal: string}) {
-    const isOld = isOutdated(area, id), isSaved = writtenAt(placeOfText(area, id))?.isSaved;
-    const word = refusal || isSaved && 'Saved as a draft';
-    useEffect(() => {
-        if (isOld && isSaved) forget(placeOfText(area, id));  // the newer text shows
-    }, [isOld, isSaved]);
-    if (!isOld) return <small class={refusal && 'reason'} role="status">{word}</small>;
+/// What is there is newer than what the player began with.
+function Outdated({area, id}: {area: Area; id: string}) {
+    const place = placeOfText(area, id), isSaved = writtenAt(place)?.isSaved;
+    useLayoutEffect(() => {
+        if (isSaved) forget(place);                           // so it shows
+    }, [isSaved]);
     return (
-        <>
+        <div class="buttons">
             <small class="reason" role="status">This was changed elsewhere meanwhile.</small>
             <a class="button quiet" href={`#/${area.page}/${id}`}>See what is there</a>
             <Button kind="quiet" onClick={() => keepMine(area, id)}>Keep mine</Button>
-        </>
+        </div>
     );
 }
+
+/// Nobody can change it once it is there, so it is sent again as it was.
+export const Lost = ({place, word}: {place: string; word: string}) => (
+    <div class="buttons">
+        <small class="reason" role="status">Perhaps this has arrived. “{word}” finds out.</small>
+        <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
+    </div>
+);
 
 export type Purpose = 'write' | 'change' | 'add' | 'report';
 
@@ -200,14 +206,12 @@ export function Form(props: Props) {
             <footer class="buttons">
                 <Button kind="primary" act={finish}>{word}</Button>
                 <Button kind="quiet" onClick={leave}>{isKept ? `${away}…` : 'Cancel'}</Button>
-                {canChange && <Standing area={area} id={id} refusal={refusal} />}
-                {sent?.isLost && (
-                    <>
-                        <small class="reason" role="status">Perhaps this has arrived. “{word}” finds out.</small>
-                        <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
-                    </>
-                )}
+                <small class={refusal && 'reason'} role="status">
+                    {refusal || mine?.isSaved && 'Saved as a draft'}
+                </small>
             </footer>
+            {isOld && <Outdated area={area} id={id} />}
+            {sent?.isLost && <Lost place={place} word={word} />}
         </form>
     );
 }

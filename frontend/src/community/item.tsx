@@ -15,13 +15,13 @@ import {Menu} from '../parts/menu';
 import {ReleaseNotes} from '../parts/release-notes';
 import {Unshown} from '../parts/unshown';
 import {addressOf, areaNamed, areas, creators, people, type Area} from './areas';
-import {Form, type Purpose} from './form';
+import {Form, Lost, type Purpose} from './form';
 import type {Item, Post} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
 import {Emblem} from './list';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
-import {idOf, placeOf, send, takeUp, unsentAbout, write, writeAnew, writtenAt} from './written';
+import {idOf, placeOf, send, unsentAbout, write, writeAnew, writtenAt} from './written';
 import './item.css';
 
 /// People write no tags: what looks like one is their text.
@@ -179,12 +179,7 @@ function Answer({area, id}: {area: Area; id: string}) {
     return (
         <div class="answer">
             {tried && <p class="sent">{tried.fields.text}</p>}
-            {tried?.isLost && (
-                <div class="buttons">
-                    <small class="reason" role="status">Perhaps this has arrived. “Send” finds out.</small>
-                    <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
-                </div>
-            )}
+            {tried?.isLost && <Lost place={place} word="Send" />}
             <div class="grows">
                 <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
                     onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press} />
