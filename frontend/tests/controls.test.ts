@@ -162,8 +162,8 @@ test('a time is read as players type it, and anything else leaves the one that h
 });
 
 test('what the page learns meanwhile takes nothing from under the player’s hands', async () => {
-    const {Percentage, Time} = await import('../src/parts/controls');
-    const body = new Element('body'), news = signal(0), minutes = signal(360), share = signal(50);
+    const {Percentage, Switch, Time} = await import('../src/parts/controls');
+    const body = new Element('body'), news = signal(0), minutes = signal(360), share = signal(50), isOn = signal(false);
     /// Each answer takes a while, and then the page is drawn anew.
     const later = <Value>(kept: {value: Value}) => async (value: Value) => {
         await new Promise(done => setTimeout(done, 20));
@@ -171,9 +171,10 @@ test('what the page learns meanwhile takes nothing from under the player’s han
     };
     const Page = () => h('div', {'data-news': news.value},
         h(Time, {label: 'Until', value: minutes.value, change: later(minutes)}),
-        h(Percentage, {label: 'Sharpness', value: share.value, change: later(share)}));
+        h(Percentage, {label: 'Sharpness', value: share.value, change: later(share)}),
+        h(Switch, {isOn: isOn.value, change: later(isOn)}));
     render(h(Page, {}), body as unknown as HTMLElement);
-    const [time, {childNodes: {[1]: slider}}] = body.firstChild!.childNodes;
+    const [time, {childNodes: {[1]: slider}}, flip] = body.firstChild!.childNodes;
     const act = async (field: Element, name: string, change = {}) => {
         Object.assign(field, change).dispatchEvent(new Event(name));
         ++news.value;
@@ -188,8 +189,10 @@ test('what the page learns meanwhile takes nothing from under the player’s han
         await act(slider, name, {value: '80', valueAsNumber: 80});
         deepEqual(String(slider.value), '80');
     }
+    await act(flip, 'change', {checked: true});
+    deepEqual([flip.checked, isOn.value], [true, false]);
     await new Promise(done => setTimeout(done, 40));
-    deepEqual([time.value, minutes.value, slider.value, share.value], ['07:15', 435, 80, 80]);
+    deepEqual([time.value, minutes.value, slider.value, share.value, isOn.value], ['07:15', 435, 80, 80, true]);
     render(null, body as unknown as HTMLElement);
 });
 

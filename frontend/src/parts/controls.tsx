@@ -10,21 +10,17 @@ import {attempt} from './refusal';
 import {saveTyped, type, typed} from './typed';
 import './controls.css';
 
-/// Saves a change at once. A refusal appears beside the control, which then shows again what still holds.
-const save = (control: HTMLElement, change: () => unknown, restore?: () => void) => attempt(control, async () => {
-    try {
-        await change();
-    } catch (refusal) {
-        restore?.();
-        throw refusal;
-    }
-});
-
-/// What a control was drawn with last: while a change is asked for, the page may have learnt of another value.
-function useNewest<Value>(value: Value) {
-    const newest = useRef(value);
-    newest.current = value;
-    return newest;
+/// What a control shows: the player's choice until that holds or is refused, however often the page is drawn meanwhile.
+/// It is saved at once, and a refusal appears beside the control.
+function useChoice<Value>(value: Value, change: (value: Value) => unknown) {
+    const chosen = useSignal<Value | null>(null);
+    const choose = (to: Value) => void (chosen.value = to);
+    const save = async (control: HTMLElement, to: Value) => {
+        choose(to);
+        await attempt(control, () => change(to));
+        if (chosen.peek() === to) chosen.value = null;
+    };
+    return {shown: chosen.value ?? value, choose, save};
 }
 
 interface RowProps {
@@ -60,22 +56,22 @@ interface SwitchProps {
     label?: string;
 }
 
-function useFlip(one: SwitchProps) {
-    const newest = useNewest(one);
-    return ({currentTarget: control}: TargetedEvent<HTMLInputElement>) =>
-        save(control, () => one.change(control.checked), () => (control.checked = newest.current.isOn));
+function useFlip({isOn, change}: SwitchProps) {
+    const {shown, save} = useChoice(isOn, change);
+    return {
+        checked: shown,
+        onChange: ({currentTarget: control}: TargetedEvent<HTMLInputElement>) => save(control, control.checked),
+    };
 }
 
-export const Switch = (one: SwitchProps) => (
-    <input type="checkbox" role="switch" class="switch" aria-label={one.label} checked={one.isOn}
-        onChange={useFlip(one)} />
-);
+export const Switch = (one: SwitchProps) =>
+    <input type="checkbox" role="switch" class="switch" aria-label={one.label} {...useFlip(one)} />;
 
 /// A box to tick, with what it stands for beside it.
 export function Tick({children, isFixed, ...one}: SwitchProps & {isFixed?: boolean; children: ComponentChildren}) {
     return (
         <label class="tick">
-            <input type="checkbox" checked={one.isOn} disabled={isFixed} onChange={useFlip(one)} />
+            <input type="checkbox" disabled={isFixed} {...useFlip(one)} />
             <span>{children}</span>
         </label>
     );
@@ -97,7 +93,8 @@ function useTyped({label, value, change, isExact}: TypedProps) {
     const place = `${by} ${from} ${label}`, mine = typed.value[place];
     const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
     const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
-    const now = useNewest({value, change});
+    const now = useRef({value, change});
+    now.current = {value, change};
     const write = async (text: string) => text !== now.current.value && now.current.change(text);
     const keep = () => {
         clearTimeout(pause.current);
@@ -152,19 +149,16 @@ interface SliderProps extends Pick<InputHTMLAttributes<HTMLInputElement>, 'min' 
     pass?: (value: number) => void;
 }
 
-/// Stays where the player moves it until that holds or is refused.
 export function Slider({value, change, pass, ...input}: SliderProps) {
-    const moved = useSignal<number | null>(null);
+    const {shown, choose, save} = useChoice(value, change);
     const move = ({currentTarget: {valueAsNumber: to}}: TargetedEvent<HTMLInputElement>) => {
-        moved.value = to;
+        choose(to);
         pass?.(to);
     };
-    const keep = async ({currentTarget: slider}: TargetedEvent<HTMLInputElement>) => {
-        const to = slider.valueAsNumber;
-        await save(slider, () => change(to));
-        if (moved.peek() === to) moved.value = null;
-    };
-    return <input type="range" {...input} value={moved.value ?? value} onInput={move} onChange={keep} />;
+    return (
+        <input type="range" {...input} value={shown} onInput={move}
+            onChange={({currentTarget: slider}) => save(slider, slider.valueAsNumber)} />
+    );
 }
 
 interface PercentageProps {
@@ -230,7 +224,7 @@ export function Choice<Value extends string>({value, options, change, label}: Ch
             {options.map(([option, text, icon]) => (
                 <button key={option} type="button" aria-pressed={option === value} data-hint={icon && text}
                     aria-label={icon && text}
-                    onClick={event => save(event.currentTarget, () => change(option))}>
+                    onClick={event => attempt(event.currentTarget, () => change(option))}>
                     {icon ? <Icon name={icon} /> : text}
                 </button>
             ))}

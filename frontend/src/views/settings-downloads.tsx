@@ -14,7 +14,7 @@ function WebsiteInstalls() {
     const chosen = useSignal<string | null>(null), now = answer.value;
     const name = chosen.value ?? now?.label ?? now?.default_label ?? '';
     const configure = (enabled: boolean, label: string) =>
-        invoke('remote_install_configure', {enabled, label}).finally(() => void look());
+        invoke('remote_install_configure', {enabled, label}).finally(look);
     const rename = async (label: string) => {
         if (now!.enabled) await configure(true, label);
         chosen.value = label;
