@@ -67,19 +67,25 @@ const Text = ({text}: {text: string}) => !!text && (
     <p>{text.split(link).map((piece, at) => (at % 2 ? <a key={at} href={piece}>{piece}</a> : piece))}</p>
 );
 
+/// Heard only: who sees the page knows it by side and colour.
+const By = ({name}: {name: string}) => <span class="by">{name}: </span>;
+
 /// What somebody writes within a few minutes belongs together.
 const isOneBreath = (one?: Post, next?: Post) =>
     one && next && one.author === next.author && next.at - one.at < 5 * 60_000;
 
-function Posts({posts, news, other}: {posts: Post[]; news: number; other: string}) {
+function Posts({posts, news, with: {handle: other, name}}: {posts: Post[]; news: number; with: Person}) {
     return posts.map((post, at) => {
+        const isMine = post.author !== other;
         const day = dayName(post.at), before = posts[at - 1], isLast = !isOneBreath(post, posts[at + 1]);
         return (
-            <li key={at} class={`${post.author === other ? '' : 'mine'} ${isOneBreath(before, post) ? 'on' : ''}`}>
+            <li key={at} class={`${isMine ? 'mine' : ''} ${isOneBreath(before, post) ? 'on' : ''}`}
+                aria-live={isMine ? 'off' : undefined}>
                 {day !== (before && dayName(before.at)) && <h2>{day}</h2>}
                 {at === news && <h2 class="news">New</h2>}
+                <By name={isMine ? 'You' : name} />
                 <Text text={post.text} />
-                {post.clip && <ClipOf clip={post.clip} other={other} isMine={post.author !== other} />}
+                {post.clip && <ClipOf clip={post.clip} other={other} isMine={isMine} />}
                 {isLast && <time>{clock(post.at)}</time>}
             </li>
         );
@@ -90,7 +96,8 @@ function Posts({posts, news, other}: {posts: Post[]; news: number; other: string
 function Outgoing({to, message}: {to: string; message: Message}) {
     const {text, clip, refusal} = message;
     return (
-        <li class={`mine ${refusal ? 'refused' : 'waiting'}`}>
+        <li class={`mine ${refusal ? 'refused' : 'waiting'}`} aria-live="off">
+            <By name="You" />
             <Text text={text} />
             {clip && <p>“{clip.title}”</p>}
             {refusal && (
@@ -123,7 +130,7 @@ function useNewest(...grown: unknown[]) {
     return {ref: list, onScroll};
 }
 
-/// Enter sends; with Shift it begins a new line.
+/// Enter sends; with Shift it begins a new line. The keys that turn pages lead through what was written before.
 function Composer({to, name}: {to: string; name: string}) {
     const field = useRef<HTMLTextAreaElement>(null), text = letterTo(to).draft;
     useLayoutEffect(() => field.current!.focus(), []);
@@ -133,6 +140,12 @@ function Composer({to, name}: {to: string; name: string}) {
         style.height = `${Math.min(160, field.current!.scrollHeight + 2)}px`;
     }, [text]);
     const press = (event: TargetedKeyboardEvent<HTMLTextAreaElement>) => {
+        const pages = {PageUp: -1, PageDown: 1}[event.key];
+        if (pages) {
+            event.preventDefault();
+            const list = event.currentTarget.closest('.conversation')!.querySelector('ol')!;
+            list.scrollBy(0, pages * list.clientHeight * .8);
+        }
         if (event.key === 'Escape') leave();
         if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
         event.preventDefault();
@@ -163,9 +176,10 @@ function With({person}: {person: Person}) {
                 <Head person={person} />
                 <Standing person={person} />
             </div>
-            <ol class="scroller" aria-label={`Messages with ${name}`} {...useNewest(posts.length, waiting.length)}>
+            <ol class="scroller" aria-label={`Messages with ${name}`} aria-live="polite"
+                {...useNewest(posts.length, waiting.length)}>
                 {!posts.length && !waiting.length && <li class="begin">Say hello to {name}.</li>}
-                <Posts posts={posts} news={news} other={handle} />
+                <Posts posts={posts} news={news} with={person} />
                 {waiting.map(message => <Outgoing key={message.requestKey} to={handle} message={message} />)}
             </ol>
             {relation !== 'blocked' && <Composer to={handle} name={name} />}
