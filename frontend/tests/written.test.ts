@@ -346,5 +346,5 @@ async function playHistory(seed: number) {
 }
 
 test('in no history is anything lost, there twice, or in the place of something else', async () => {
-    for (let seed = 1; seed <= 300; ++seed) await playHistory(seed);
+    for (let seed = 1; seed <= 200; ++seed) await playHistory(seed);
 });

@@ -165,6 +165,7 @@ export function Form(props: Props) {
     /// Answers where it can be read, unless the player has written on.
     const sendText = async () => {
         const {id: now, isUnsent} = await publish(area, id);
+        if (isUnsent) tell('What you wrote since is not sent yet.');
         return isUnsent ? '' : `/${area.page}/${now}`;
     };
     const sendOther = async () => {
@@ -173,7 +174,7 @@ export function Form(props: Props) {
         const title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
         const now = await send(area, purpose, place, {...item && {id}, ...postId && {postId}, ...title && {title}});
         if (purpose === 'report') tell('Thank you. Somebody will look at it.');
-        return now ? `/${area.page}/${now.id}` : area.list;
+        return now ? `/${area.page}/${now.id}` : area.list || '/';
     };
     /// Whoever has gone elsewhere meanwhile stays there.
     const finish = async () => {

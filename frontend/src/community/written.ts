@@ -53,8 +53,8 @@ export {forget};
 export const writtenAt = (place: string): Written | undefined => written.value[place];
 
 export function write(place: string, fields: Fields, revision?: number | null) {
-    const {requestKey: _, ...before} = written.peek()[place] ?? {revision};
-    put(place, {...before, fields: {...(before as Written).fields, ...fields}, isSaved: false});
+    const {requestKey: _, ...before}: Written = written.peek()[place] ?? {fields: {}, revision};
+    put(place, {...before, fields: {...before.fields, ...fields}, isSaved: false});
 }
 
 /// Of what the player writes about one, or to it.
