@@ -24,7 +24,9 @@ interface Open {
 const open = signal<Open[]>([]);
 const isHere = (one: Open) => one.player === player.value && (one.waitsOn.value || page.value) === page.value;
 const shown = computed(() => open.value.filter(isHere).at(-1));
-export const isAsking = computed(() => !!shown.value);
+/// A picture or film fills the window. It shows what is refused there by itself.
+export const isFilled = signal(false);
+export const isAsking = computed(() => isFilled.value || !!shown.value);
 /// Another one for each that shows.
 export const numberOfShown = computed(() => shown.value?.number ?? 0);
 
@@ -77,7 +79,7 @@ export const thenClose = (act: () => Promise<unknown>) => async () => {
 export const Dialog = () => (
     <>
         {open.value.map(one => <Frame key={one.number} one={one} isShown={one === shown.value} />)}
-        {!shown.value && <Refusal />}
+        {!isAsking.value && <Refusal />}
     </>
 );
 

@@ -47,7 +47,7 @@ export function Toasts() {
     useLayoutEffect(() => {
         list.current!.showPopover();
         return () => list.current?.hidePopover();
-    }, [numberOfShown.value]);
+    }, [numberOfShown.value, isAsking.value]);
     return (
         <div ref={list} class={`toasts ${isAsking.value ? 'aside' : ''}`} role="log" aria-label="Messages"
             popover="manual">

@@ -13,8 +13,10 @@ import {
 } from '../library/media';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
+import {isFilled, numberOfShown} from '../parts/dialog';
 import {Film, playOrPause} from '../parts/film';
 import {Icon} from '../parts/icon';
+import {Refusal} from '../parts/refusal';
 import './game-gallery.css';
 
 listen('project-media-state', learn);
@@ -153,6 +155,8 @@ function LargeView({items, item, show, close}: LargeViewProps) {
     useLayoutEffect(() => {
         frame.current!.showModal();
         film()?.focus();
+        isFilled.value = true;
+        return () => void (isFilled.value = false);
     }, []);
     useEffect(() => void lookAt(item), [item.file.sha256]);
     const turn = (by: number) => () => items[at + by] && show(items[at + by]);
@@ -186,6 +190,7 @@ function LargeView({items, item, show, close}: LargeViewProps) {
                 </div>
                 <Copy key={item.id} item={item} gallery={items} />
             </footer>
+            {!numberOfShown.value && <Refusal leave={() => frame.current!.close()} />}
         </dialog>
     );
 }
