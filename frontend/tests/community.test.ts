@@ -27,8 +27,8 @@ Object.assign(globalThis, {
 Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async () => {}}}});
 
 const {account} = await import('../src/core/state');
-const {discussions} = await import('../src/community/areas');
-const {change, listOf, lookAtList, lookFurther} = await import('../src/community/known');
+const {areaNamed, discussions} = await import('../src/community/areas');
+const {change, itemOf, listOf, lookAtItem, lookAtList, lookFurther} = await import('../src/community/known');
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 
 const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item-${at}`, title: `Number ${at}`}));
@@ -69,6 +69,20 @@ test('only what the service calls gone is gone, and any other answer to a change
     service.answer = {item: null};
     await change(discussions, 'remove', follow);
     equal(isThere(), false);
+});
+
+test('an edition of a guide is not taken for the newest, nor the newest for it', async () => {
+    begin();
+    const guides = areaNamed('guides')!, edition = 'id=item-8&edition=7';
+    const told = () => ['item-8', edition].map(id => [itemOf(guides, id)?.text, itemOf(guides, id)?.count]);
+    service.answer = {item: {id: 'item-8', title: 'Trains', text: 'New', count: 1}};
+    await lookAtItem(guides, 'item-8');
+    service.answer = {item: {id: 'item-8', title: 'Trains', text: 'Old', count: 1}};
+    await lookAtItem(guides, edition);
+    deepEqual(told(), [['New', 1], ['Old', 1]]);
+    service.answer = {item: {id: 'item-8', title: 'Trains', text: 'New', count: 2}};
+    await change(guides, 'keep', {id: 'item-8', on: true});
+    deepEqual(told(), [['New', 2], ['Old', 2]]);
 });
 
 test('nonsense in a list is left out, and an answer without one is refused', async () => {

@@ -84,8 +84,12 @@ export async function lookFurther(question: Question) {
         keepList(question, {items: [...now.items, ...without(next.items, now.items)], more: next.more});
 }
 
+/// An earlier text of a guide. It stays as it was, and is not taken for the newest.
+const isEdition = (id: string) => id.includes('&edition=');
+
 /// In every place where it stands; without `now` it is gone. Lists keep the line that they have of a longer text.
 function learn(area: Area, id: string, now: Item | null) {
+    if (now && isEdition(id)) return void (opened.value = {...opened.value, [nameOf(area, id)]: now});
     const isIt = (one: Item) => one.id === id || one.id === now?.id;
     const all = {...lists.value}, pages = {...opened.value};
     const latest = (one: Item) => (!isIt(one) ? one : now ? {...now, about: now.about ?? one.about} : []);
@@ -93,8 +97,9 @@ function learn(area: Area, id: string, now: Item | null) {
         all[name] = {...list, items: list.items.flatMap(latest)};
     const shown = Object.entries(pages).filter(isOf(area)).filter(([, one]) => isIt(one)).map(([name]) => name);
     for (const name of [...shown, nameOf(area, id)]) {
-        if (now) pages[name] = now;
-        else delete pages[name];
+        const known = pages[name];
+        if (!now) delete pages[name];
+        else pages[name] = isEdition(name) ? {...now, title: known.title, about: known.about, text: known.text} : now;
     }
     lists.value = all;
     opened.value = pages;
