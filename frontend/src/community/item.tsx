@@ -25,7 +25,11 @@ import {idOf, placeOf, send, unsentAbout, write, writeAnew, writtenAt} from './w
 import './item.css';
 
 /// People write no tags: what looks like one is their text.
-const Written = ({text}: {text: string}) => <ReleaseNotes notes={text} hasTags={false} />;
+const Written = ({text, atOnce}: {text: string; atOnce?: number}) =>
+    <ReleaseNotes notes={text} hasTags={false} atOnce={atOnce} />;
+
+/// There may be hundreds below one another.
+const atOnce = 6_000;
 
 const Author = ({author, by}: Pick<Post, 'author' | 'by'>) =>
     (author ? <a href={`#/${people.page}/${author}`}>{by ?? author}</a> : <>{by}</>);
@@ -106,7 +110,7 @@ function Part({area, whole, item}: {area: Area; whole: Item; item: Item}) {
                     {joined(', ', when ? appointment(when) : at ? ago(at) : '',
                         !!coming && !!area.words.attend && count(coming, 'player'))}
                 </small>
-                {(text || about) && <Written text={text ?? about!} />}
+                {(text || about) && <Written text={text ?? about!} atOnce={atOnce} />}
             </div>
             <Toggle words={area.words.attend} isOn={kept} turn={attend} />
         </li>
@@ -147,7 +151,7 @@ function Said({area, whole, post, isNews}: SaidProps) {
             <Avatar handle={author ?? id} name={by ?? ''} />
             <div>
                 <small><Author author={author} by={by} /> {at && ago(at)}</small>
-                <Written text={text} />
+                <Written text={text} atOnce={atOnce} />
             </div>
             {mine ? verbs.takeBack && (
                 <Button kind="quiet" icon="trash" aria-label="Take it back" onClick={() =>

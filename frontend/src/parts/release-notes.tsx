@@ -24,9 +24,6 @@ function draw(block: Block) {
     }
 }
 
-/// Of a longer text the window would be busy with parts that nobody may come to.
-const mostAtOnce = 30_000;
-
 /// Ends with a line, where that is near.
 function beginning(text: string, most: number) {
     if (text.length <= most) return text;
@@ -34,14 +31,21 @@ function beginning(text: string, most: number) {
     return text.slice(0, end > most - 1000 ? end : most);
 }
 
+interface Props {
+    notes: string;
+    hasTags?: boolean;
+    /// So many characters come at once. Of a longer text the window would be busy with parts that nobody may come to.
+    atOnce?: number;
+}
+
 /// A text is read when it comes, not at each drawing of its page.
-export function ReleaseNotes({notes, hasTags}: {notes: string; hasTags?: boolean}) {
-    const most = useSignal(mostAtOnce), now = most.value;
+export function ReleaseNotes({notes, hasTags, atOnce = 30_000}: Props) {
+    const most = useSignal(atOnce), now = most.value;
     return useMemo(() => (
         <div class="notes">
             {blocksOf(beginning(notes, now), hasTags).map(draw)}
             {notes.length > now && (
-                <div class="buttons"><Button onClick={() => (most.value += mostAtOnce)}>Read on</Button></div>
+                <div class="buttons"><Button onClick={() => (most.value += 30_000)}>Read on</Button></div>
             )}
         </div>
     ), [notes, hasTags, now]);
