@@ -281,3 +281,18 @@ test('games that need nothing else are proposed first, and what another needs is
     deepEqual(await end('bugdom'), ['bugdom is installed.', 'Play']);
     deepEqual(await end('ares'), ['ares is installed.', 'Play']);
 });
+
+test('a download of which nothing comes any more has no speed, until something does', async () => {
+    const {speed} = await import('../src/library/downloads');
+    const wait = globalThis.setTimeout, speeds: number[] = [];
+    Object.assign(globalThis, {setTimeout: (act: () => void, time: number) => wait(act, time / 100)});
+    for (const downloaded of [5, 6]) {
+        await learn({downloads: [{id: '1', gameId: 'doom', status: 'downloading', downloaded, speed: 7}]});
+        speeds.push(speed());
+        await new Promise(done => wait(done, 60));
+        speeds.push(speed());
+    }
+    Object.assign(globalThis, {setTimeout: wait});
+    deepEqual(speeds, [7, 0, 7, 0]);
+    await learn({});
+});

@@ -1,4 +1,5 @@
 // The core's queue of downloads, as work that goes on while the player does something else.
+import {effect, signal} from '@preact/signals';
 import {longWork} from '../core/long-work';
 import type {Job} from '../core/records';
 import {downloads} from '../core/state';
@@ -22,5 +23,21 @@ longWork({
             .map(job => ({done: (share(job) ?? 1) * job.total, total: job.total})),
     },
 });
+
+const patience = 3000;
+const placeOf = ({id, downloaded}: Job) => `${id} at ${downloaded}`;
+
+/// Where the download stands of which nothing has come for a while: the core tells its last speed until something does.
+const silent = signal('');
+effect(() => {
+    const fetched = downloads.value.find(({status}) => status === 'downloading');           // one at a time
+    const pause = fetched && setTimeout(() => (silent.value = placeOf(fetched)), patience);
+    return () => clearTimeout(pause);
+});
+
+export const isSilent = (job: Job) => job.status === 'downloading' && silent.value === placeOf(job);
+
+/// Of all downloads together, in bytes a second.
+export const speed = () => downloads.value.reduce((sum, job) => sum + (isSilent(job) ? 0 : job.speed), 0);
 
 export const failed = () => downloads.value.filter(({status}) => status === 'failed').length;

@@ -1,9 +1,8 @@
-import {useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Job} from '../core/records';
 import {entryOf, isOffline, releases, settings} from '../core/state';
 import {clock, count, duration, joined, size, timeOfDay} from '../core/words';
+import {isSilent} from '../library/downloads';
 import {gameOf} from '../library/games';
 import {
     isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, reasons, secondsLeft, serverWait, share,
@@ -14,23 +13,10 @@ import {Button} from './button';
 import {Progress} from './controls';
 import './job.css';
 
-const patience = 3000;
-
-/// Whether nothing has come for a while of what a job downloads.
-function useSilence({status, downloaded}: Job): boolean {
-    const isSilent = useSignal(false);
-    useEffect(() => {
-        isSilent.value = false;
-        const timer = status === 'downloading' && setTimeout(() => (isSilent.value = true), patience);
-        return () => clearTimeout(timer || undefined);
-    }, [status, downloaded]);
-    return isSilent.value;
-}
-
 /// How far a download is: "120 MB of 412 MB · 14 MB/s · 21 s left".
-function progressText(job: Job, isSilent: boolean): string {
+function progressText(job: Job): string {
     const left = secondsLeft(job);
-    const pace = isSilent ? ['waiting for the server…']
+    const pace = isSilent(job) ? ['waiting for the server…']
         : [job.speed > 0 && `${size(job.speed)}/s`, left !== undefined && `${duration(left)} left`];
     return joined(
         ' · ', job.downloaded < job.total ? `${size(job.downloaded)} of ${size(job.total)}` : size(job.total),
@@ -82,13 +68,12 @@ function reasonOf(job: Job): string {
 /// Where a download stands, or the reason why it does not go on. That takes the same room, so that nothing moves.
 export function JobProgress({job}: {job: Job}) {
     const reason = reasonOf(job), word = statusWords[job.status], isSaid = isWaiting(job) || reason.startsWith(word);
-    const progress = progressText(job, useSilence(job));
     return (
         <div class={`job-progress ${job.status}`}>
             {!isFinished(job) && <Progress share={share(job)} label={`${gameOf(job.gameId).title}: ${word}`} />}
             <small>
                 {!(reason && isSaid) && <strong>{word} </strong>}
-                {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progress}
+                {reason ? <span class={job.status === 'failed' ? 'reason' : ''}>{reason}</span> : progressText(job)}
                 {job.retry.attempts > 0 && isGoing(job) && ` · ${count(job.retry.attempts, 'retry', 'retries')}`}
             </small>
         </div>

@@ -4,6 +4,7 @@ import type {Entry, Job} from '../core/records';
 import {downloads, entries, entryOf, isOffline, jobOf, refresh, releases, runningOf} from '../core/state';
 import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
+import {speed} from '../library/downloads';
 import {going, isDownload} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
@@ -87,7 +88,6 @@ function useRows() {
 export function Downloads() {
     const jobs = downloads.value, {rows, over} = useRows();
     const others = going.value.filter(isDownload);
-    const speed = jobs.reduce((sum, job) => sum + job.speed, 0);
     const isFree = (gameId: string) =>
         !runningOf.value.has(gameId) && (jobOf.value.get(gameId)?.status ?? 'failed') === 'failed';
     const updates = entries.value.filter(
@@ -96,7 +96,7 @@ export function Downloads() {
         <div class="page">
             <header class="page-head">
                 <h1>Downloads</h1>
-                <small>{speed > 0 && `${size(speed)}/s`}</small>
+                <small>{speed() > 0 && `${size(speed())}/s`}</small>
                 {jobs.filter(isGoing).length > 1 && (
                     <Button icon="pause" act={controlAll('pause_all')}>Pause all</Button>
                 )}
