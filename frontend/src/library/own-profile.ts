@@ -2,7 +2,7 @@
 import {signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
 import * as memory from '../core/memory';
-import {list, received, record, text} from '../core/received';
+import {list, optional, received, record, text} from '../core/received';
 import type {Audience, Capture, OwnProfile, ProfileItem, VideoDetails} from '../core/records';
 import {account} from '../core/state';
 
@@ -28,7 +28,7 @@ export const remove = (action: 'profile-gallery' | 'profile-videos', id: string)
     invoke('hub_request', {action, data: {operation: 'remove', accountKey: accountKey(), id}});
 
 /// The service need not tell.
-const isFor = (audience: Audience, there?: Partial<ProfileItem>) => (there?.audience ?? audience) === audience;
+const isFor = (audience: Audience, there: Partial<ProfileItem> | null) => (there?.audience ?? audience) === audience;
 
 /// What stands on the profile already stays as it is when it is added again, also for whom. Who wants it otherwise gets
 /// it anew. Answers under which title it stands there.
@@ -36,8 +36,8 @@ async function place(
     action: 'profile-gallery' | 'profile-videos', {id, title, audience}: ProfileItem, add: () => Promise<unknown>,
 ): Promise<string> {
     for (let tries = 0; tries < 2; ++tries) {
-        const {item} = await add() as {item?: Partial<ProfileItem>};
-        if (isFor(audience, item)) return item?.title ?? title;
+        const {item} = received<{item: Partial<ProfileItem> | null}>(await add(), {item: optional(record({}))});
+        if (isFor(audience, item)) return text(item?.title) ?? title;
         await remove(action, id);
     }
     throw new Refusal('It would not be seen by those whom you chose, so it was taken off your profile again.');
