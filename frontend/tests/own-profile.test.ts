@@ -39,7 +39,7 @@ Object.assign(globalThis, {
 });
 const {account} = await import('../src/core/state');
 const profile = await import('../src/library/own-profile');
-const {arrived, isSending, lookAtVideo, refusal, send, video} = profile;
+const {arrived, arrivedFilm, isSending, lookAtVideo, refusal, send, video} = profile;
 account.value = {accountKey: 'robin'} as never;
 
 const details = {
@@ -60,7 +60,7 @@ test('a video that did not arrive waits for another try, also in the next overla
     deepEqual([video.value!.details.title, isSending.value], ['Harbour', false]);
     service.items = [details];
     await lookAtVideo();
-    deepEqual([video.value, arrived.value, kept.size], [null, 'Harbour', 0]);
+    deepEqual([video.value, arrived.value, arrivedFilm.value, kept.size], [null, 'Harbour', 'film', 0]);
 });
 
 test('an overlay that is opened again learns from the core that a video is still on its way', async () => {

@@ -76,7 +76,7 @@ function Choice({to}: {to: string}) {
             {clips && (
                 <p class="soft">
                     {clips.length ? 'These are the films of your profile.' : 'The films of your profile appear here.'}
-                    {' '}{howToAdd}
+                    {!add && ` ${howToAdd}`}
                 </p>
             )}
             {add && <footer><Button onClick={add}>Choose a recording…</Button></footer>}

@@ -45,6 +45,7 @@ async function place(
 
 /// A screenshot keeps its id there, so that it cannot stand there twice.
 export async function addPicture({id, title}: Capture, audience: Audience) {
+    arrivedFilm.value = '';
     const image = await invoke('prepare_profile_capture', {id, accountKey: accountKey()});
     arrived.value = await place('profile-gallery', {id, title, audience}, () => invoke('hub_request', {
         action: 'profile-gallery', data: {operation: 'add', accountKey: accountKey(), id, title, audience, image},
@@ -63,6 +64,8 @@ export const isSending = signal(false);
 export const refusal = signal('');
 /// The title of what has arrived last.
 export const arrived = signal('');
+/// If that is a film, its id there.
+export const arrivedFilm = signal('');
 
 const placeOfVideo = () => `video for the profile of ${accountKey()}`;
 
@@ -83,9 +86,10 @@ function keep(next: Video, state: Omit<Kept, keyof Video> = {}) {
     isSending.value = !!state.sentAt;
 }
 
-function end(title = '') {
+function end(title = '', film = '') {
     memory.forget(placeOfVideo());
     arrived.value = title;
+    arrivedFilm.value = film;
     video.value = null;
     isSending.value = false;
 }
@@ -100,7 +104,7 @@ export async function send(next: Video) {
     refusal.value = arrived.value = '';
     try {
         end(await place('profile-videos', details,
-            () => invoke('upload_profile_capture', {captureId, details, accountKey: accountKey()})));
+            () => invoke('upload_profile_capture', {captureId, details, accountKey: accountKey()})), details.id);
     } catch (refused) {
         const {message, code} = refused as Refusal;
         // An earlier page has sent it off, and the core is still at it.
@@ -122,7 +126,7 @@ export async function lookAtVideo() {
     const kept = memory.read(placeOfVideo());
     const films = await ownFilms().catch(() => null), there = films?.items.find(({id}) => id === last.details.id);
     if (isAsking || memory.read(placeOfVideo()) !== kept) return;  // he has decided otherwise
-    if (there && !isLeft && isFor(last.details.audience, there)) end(there.title);
+    if (there && !isLeft && isFor(last.details.audience, there)) end(there.title, there.id);
     else if (isSent) await send(last);
     else if (there) await remove('profile-videos', there.id).catch(() => {});  // not what he chose last
     else if (isLeft && films) end();

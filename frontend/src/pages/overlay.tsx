@@ -18,6 +18,7 @@ import {OverlayCaptures} from '../views/overlay-captures';
 import {OverlayGame} from '../views/overlay-game';
 import {OverlayNotes} from '../views/overlay-notes';
 import {OverlayPicture} from '../views/overlay-picture';
+import {firstAudience} from '../views/overlay-share';
 import './overlay.css';
 
 type Place = 'game' | 'captures' | 'friends' | 'notes' | 'picture';
@@ -62,7 +63,7 @@ function writeTo(handle: string) {
 function Room() {
     const playing = context.value?.playing;
     if (shown.value === 'friends') return <TalkRoom />;
-    if (shown.value === 'captures') return <OverlayCaptures playing={playing} />;
+    if (shown.value === 'captures') return <OverlayCaptures playing={playing} write={writeTo} />;
     if (shown.value === 'picture') return <OverlayPicture />;
     return shown.value === 'notes' && playing ? <OverlayNotes gameId={playing.gameId} hasPage={!playing.attached} />
         : <OverlayGame key={playing?.gameId} write={writeTo} />;
@@ -100,7 +101,10 @@ void refreshAccount();
 listen('tolvu-native-account', refreshAccount);
 addEventListener('keydown', onKey);
 void loadProjects();
-adding.value = () => (place.value = 'captures');
+adding.value = () => {
+    place.value = 'captures';
+    firstAudience.value = 'private';
+};
 effect(() => void (isInView.value = shown.value === 'friends'));
 follow();
 effect(keepAddressee);

@@ -93,7 +93,12 @@ function Begin({now, hasKeys}: {now: RecordStatus; hasKeys: boolean}) {
     );
 }
 
-export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}) {
+interface Props {
+    playing?: OverlayContext['playing'];
+    write: (handle: string) => void;
+}
+
+export function OverlayCaptures({playing, write}: Props) {
     useEffect(() => watch(1, look), []);
     const now = status.value;
     if (!now) return refusal.value ? <Empty title={refusal.value} /> : null;
@@ -124,7 +129,7 @@ export function OverlayCaptures({playing}: {playing?: OverlayContext['playing']}
                 </section>
             )}
             {said && <p role="status" class="soft">{said}</p>}
-            <Shared captures={items} />
+            <Shared captures={items} write={write} />
             <section>
                 <h2>
                     Captures

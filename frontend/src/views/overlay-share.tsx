@@ -1,5 +1,7 @@
-import {useSignal, type Signal} from '@preact/signals';
+import {signal, useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
+import type {Person} from '../chat/answers';
+import {chosen, clipTagOf, personOf, sendClip} from '../chat/talk';
 import {Refusal} from '../core/api';
 import type {Audience, Capture, VideoDetails} from '../core/records';
 import {watch} from '../core/watch';
@@ -38,13 +40,17 @@ function PictureForm({one}: {one: Capture}) {
     );
 }
 
+/// Who adds a film to send it to somebody need not show it to all.
+export const firstAudience = signal<Audience>('public');
+
 const longest = 120, latestStart = 3600, longestTitle = 90;
 
 function detailsOf({seconds, title}: Capture): VideoDetails {
     const {start, end} = firstClip(seconds);
     return {
         id: crypto.randomUUID(), start: Math.min(start, latestStart), length: end - start,
-        title: [...title].slice(0, longestTitle).join(''), description: '', audience: 'public', rights: false,
+        title: [...title].slice(0, longestTitle).join(''), description: '', audience: firstAudience.value,
+        rights: false,
     };
 }
 
@@ -132,11 +138,40 @@ function show(one: Capture, old?: VideoDetails) {
 export const shareButton = (one: Capture) => (one.kind === 'screenshot' || one.seconds > 0) &&
     <Button icon="person" onClick={() => show(one)}>Add to profile…</Button>;
 
+/// Of the film that has arrived, to whom the player was writing.
+function SendOn({write}: {write: (handle: string) => void}) {
+    const {arrived: {value: title}, arrivedFilm: {value: id}} = profile, to = personOf.value.get(chosen.value);
+    const send = ({handle}: Person) => {
+        profile.arrivedFilm.value = '';
+        void sendClip(handle, {id, title, state: 'ready'});
+        write(handle);
+    };
+    if (!id || !to || !clipTagOf.value[to.handle]) return null;
+    return (
+        <div class="buttons">
+            <Button kind="primary" icon="send" onClick={() => send(to)}>Send it to {to.name}</Button>
+        </div>
+    );
+}
+
+interface SharedProps {
+    captures: Capture[];
+    /// Opens the conversation with somebody.
+    write: (handle: string) => void;
+}
+
 /// How what was added last gets on.
-export function Shared({captures}: {captures: Capture[]}) {
+export function Shared({captures, write}: SharedProps) {
     useEffect(() => watch(5, profile.lookAtVideo), []);
     const {video, isSending, refusal, arrived} = profile, now = video.value;
-    if (!now) return arrived.value ? <p role="status" class="shared">“{arrived}” is on your profile.</p> : null;
+    if (!now) {
+        return arrived.value ? (
+            <div role="status" class="shared">
+                “{arrived}” is on your profile.
+                <SendOn write={write} />
+            </div>
+        ) : null;
+    }
     const {captureId, details} = now, capture = captures.find(({id}) => id === captureId);
     if (isSending.value) {
         return (
