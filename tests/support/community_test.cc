@@ -82,6 +82,8 @@ TEST_CASE("everything that people write is listed, opened, written, changed, kep
             CHECK(text_at(change(area.change, which + R"("revision":1,"text":"Another",)"), "/item/text") == "Another");
             const std::string late = with(which + R"("revision":1,"text":"Late",)", is_group ? "change" : "");
             CHECK(pages.text(area.command, is_group ? "write" : area.change, late).starts_with("!"));
+            const std::string unseen = with(which + R"("revision":1,)", is_group ? "remove" : "");
+            CHECK(pages.text(area.command, is_group ? "write" : area.remove, unseen).starts_with("!"));
         }
         if (*area.keep) CHECK(change(area.keep, which + R"("on":true,)").at("/item/count")->whole() == 1);
         if (*area.say) {
