@@ -54,7 +54,15 @@ std::string remote_job_id(const Uuid& request) { return std::string(remote_prefi
 bool is_recent(std::uint64_t time) { return age(time) < 2 * day; }
 bool is_recent_remote_job(const Job& job) { return job.id.starts_with(remote_prefix) && is_recent(job.created_at); }
 
-// A job as it goes on after a restart.
+// When the program ends: what the player asked for waits for him after the next start, the rest goes on by itself.
+void leave_off(Job& job) {
+    job.speed = 0;
+    if (!is_waiting(job.status) && !is_running(job.status)) return;
+    if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
+    else halt(job, Status::queued);
+}
+
+// A job as it goes on after a restart. It may have ended without a word.
 Result<> resume_after_start(Job& job) {
     job.speed = 0;
     if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id)
@@ -65,9 +73,7 @@ Result<> resume_after_start(Job& job) {
         halt(job, Status::failed, valid.error().text);        // the catalogue has moved on
     else if (auto released = check_distribution(job.game_id, job.release.tag, job.asset); !released)
         halt(job, Status::cancelled, released.error().text);
-    else if (!is_waiting(job.status) && !is_running(job.status)) return {};
-    else if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
-    else halt(job, Status::queued);
+    else leave_off(job);
     return {};
 }
 
@@ -292,14 +298,7 @@ bool has_recent_remote_activity(const State& state) {
 }
 
 void pause_unfinished_downloads(State& state) {
-    state.stored.touch([](Document& now) {
-        for (Job& job : now.jobs) {
-            job.speed = 0;
-            if (is_active(job.status))
-                job.status =
-                    job.origin == Origin::manual || job.status == Status::paused ? Status::paused : Status::queued;
-        }
-    });
+    state.stored.touch([](Document& now) { std::ranges::for_each(now.jobs, leave_off); });
     (void)state.stored.save();
 }
 

@@ -218,6 +218,7 @@ TEST_CASE("after a start, the player's downloads wait for him and automatic ones
     CHECK(jobs[1].status == Status::queued);
 
     pause_unfinished_downloads(*queue);                       // a quiet end leaves the same
+    CHECK((*queue).jobs()[0].error == "Paused when the app closed. Resume when ready.");
     CHECK(load_download_queue(queue.folder.path).value()->jobs()[1].status == Status::queued);
 
     // The catalogue has moved on: what is finished stays, the rest cannot go on.

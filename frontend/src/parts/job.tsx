@@ -56,7 +56,8 @@ function reasonOf(job: Job): string {
     if (isFinished(job)) return '';
     if (isLeftByPlay(job)) return 'Paused while you played.';
     if (job.error.startsWith(reasons.waitsForHours) && settings.value)
-        return `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
+        return isStopped(job) ? ''
+            : `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
     const wait = !isOffline.value && serverWait(job);
     if (wait) return `The server asked to wait until ${clock(wait + 59_999)}.`;              // the next whole minute
     if (job.error) return job.error;
