@@ -1,3 +1,4 @@
+import type {TargetedKeyboardEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {isTyping} from '../core/keyboard';
@@ -185,8 +186,14 @@ export function ForYou() {
         addEventListener('keydown', pressByKey);
         return () => removeEventListener('keydown', pressByKey);
     }, []);
+    /// In a small window it lies over the suggestion.
+    const leaveTaste = ({key, currentTarget}: TargetedKeyboardEvent<HTMLElement>) => {
+        if (key !== 'Escape' || !isTasteOpen.value || document.querySelector('.menu:popover-open')) return;
+        isTasteOpen.value = false;
+        currentTarget.querySelector<HTMLElement>('.beside-tabs')!.focus();
+    };
     return (
-        <div class="for-you">
+        <div class="for-you" onKeyDown={leaveTaste}>
             <Button kind="quiet" icon="settings" class="beside-tabs" aria-expanded={isTasteOpen.value}
                 onClick={() => (isTasteOpen.value = !isTasteOpen.value)}>What you like</Button>
             {isTasteOpen.value && <Taste />}
