@@ -29,7 +29,10 @@ const markOf = (row: Parameters<typeof stepsIn>[0]) => () => {
 const DownloadMark = () => markOf('downloads')() || failed() > 0 && <small class="reason">{failed()} failed</small>;
 
 /// How much is new there.
-const newIn = (...areas: Area[]) => () => unreadIn(...areas) > 0 && <small>{unreadIn(...areas)}</small>;
+const newIn = (...areas: Area[]) => () => {
+    const count = unreadIn(...areas);
+    return count > 0 && <small aria-label={`${count} new`}>{count}</small>;
+};
 
 /// Some bear a mark while something goes on there.
 type Row = [to: string, text: string, icon: IconName, Mark?: ComponentType];

@@ -35,7 +35,7 @@ export function Sheets<Props extends object>({under, label, sheets, props}: Shee
                     {shown.map(({name, text, news}) => (
                         <a key={name} href={`#${under}${name && `/${name}`}`}
                             aria-current={name === chosen.name ? 'page' : undefined}>
-                            {text}{!!news?.() && <small class="news">{news()}</small>}
+                            {text}{!!news?.() && <small class="news" aria-label={`${news()} new`}>{news()}</small>}
                         </a>
                     ))}
                 </nav>
