@@ -101,7 +101,7 @@ function Found({hasOthers}: {hasOthers: boolean}) {
     const strangers = found.value.of
         .filter(({handle, relation}) => relation !== 'self' && !personOf.value.has(handle));
     const isNobody = !hasOthers && !strangers.length && found.value.text === text;
-    return isNobody ? <p>No “{text}” here.</p> : <Group title="In the community" of={strangers} />;
+    return isNobody ? <p role="status">No “{text}” here.</p> : <Group title="In the community" of={strangers} />;
 }
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.people [data-person]')];
