@@ -19,6 +19,7 @@ export const play = (video: HTMLVideoElement) => void video.play().catch(() => {
 
 /// How long the core waits for a piece of a film.
 const patience = 40_000;
+const restIsMissing = 'The rest of this video does not come.';
 
 /// The web view's player now and then stands still after a jump, though all it needs is there. A short pause wakes it.
 /// It may also stand still for long, without an error, when a piece did not come. `tell` hears what is wrong, and when
@@ -29,7 +30,7 @@ function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): ()
         const now = performance.now(), hasMoved = video.currentTime !== last;
         if (video.paused || video.ended || hasMoved) moved = now;
         if (video.error) return;
-        if (now - moved > patience) tell('The rest of this video does not come.');
+        if (now - moved > patience) tell(restIsMissing);
         else if (hasMoved) tell('');
         if (video.paused || video.seeking || video.ended || hasMoved) {
             last = video.currentTime;
@@ -44,9 +45,9 @@ function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): ()
 }
 
 /// Why the player gave up. It does not tell, but the program's own answer does.
-async function reasonOf(address: string): Promise<string> {
+async function reasonOf(address: string, hasPlayed: boolean): Promise<string> {
     const answer = await fetch(mediaSource(address), {method: 'HEAD'}).catch(() => null);
-    if (answer?.ok) return 'This video cannot be played on this computer.';
+    if (answer?.ok) return hasPlayed ? restIsMissing : 'This video cannot be played on this computer.';
     return answer && [403, 404].includes(answer.status) ? 'This video is not there any more.'
         : 'This video cannot be reached just now.';
 }
@@ -89,7 +90,8 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
     useEffect(() => {
         const video = frame.current!, leave = show(video), ended = new AbortController();
         const rest = keepGoing(video, text => (problem.value = text));
-        video.addEventListener('error', async () => void (problem.value = await reasonOf(address)), ended);
+        const fail = async () => void (problem.value = await reasonOf(address, video.currentTime > 0));
+        video.addEventListener('error', fail, ended);
         if (tries.value > 0) {
             video.currentTime = place.current;
             video.focus();
