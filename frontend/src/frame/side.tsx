@@ -114,8 +114,7 @@ function Rows({rows}: {rows: Row[]}) {
     return (
         <div class="side-pages">
             {rows.map(([to, text, icon, Mark]) => (
-                <a key={to} href={`#${to}`} aria-current={mark(to)}
-                    onClick={() => forgetSearch(to)}>
+                <a key={to} href={`#${to}`} aria-current={mark(to)} onClick={() => forgetSearch(to)}>
                     <Icon name={icon} />
                     <span>{text}</span>
                     {Mark && <Mark />}
