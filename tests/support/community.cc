@@ -306,8 +306,10 @@ std::optional<Reply> Community::picture(std::string_view area, std::string_view 
     return Reply{200, std::move(content), {{"Content-Type", "image/webp"}}};
 }
 
+Films Community::films() const { return profile ? profile->films() : Films(); }
+
 Reply Community::clip(const Asked& asked) const {
-    const Films& films = profile->films();
+    const Films films = this->films();
     for (Thread thread : world.messages) {
         const Clip* clip = find_clip(thread, asked.field("id"));
         if (!clip || state_of(*clip, films) != "ready") continue;
@@ -346,7 +348,7 @@ Answer Community::answer_now(std::string_view area, std::string_view action, con
     if (is_picture(area, action)) return change_picture(area, data);
     if (area == "hub") return hub(world, action, data, account_key);
     if (area == "friends") return friends(world, action, data);
-    if (area == "messages") return messages(world, profile ? profile->films() : Films(), action, data);
+    if (area == "messages") return messages(world, films(), action, data);
     if (area == "collectibles") return collectibles(world, action, data, account_key);
     if (area == "release-calendar" && action == "read") return calendar(world, data);
     if (world.items.contains(area)) return answer_about_items(world, area, action, data);

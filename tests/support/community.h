@@ -51,6 +51,7 @@ private:
     std::optional<Portrait> portrait(std::string_view area, const json::Value& data) const;
     Answer change_picture(std::string_view area, const json::Value& data);
     Answer notebook(const json::Value& data);
+    std::vector<OwnProfile::Item> films() const;              // of the player
 
     const std::filesystem::path folder;
     const OwnProfile* const profile;

@@ -37,7 +37,7 @@ export interface Conversation {
 }
 
 const person = record<Person>({handle: text, name: text});
-const clip = record<Clip>({id: key, title: text, state: text as () => Clip['state']});
+const clip = record<Clip>({id: key, title: text});
 const post = record<Post>({author: text, text, at: time, clip: optional(clip)});
 const conversation = record<Conversation>({id: text, title: text, posts: list(post)});
 
