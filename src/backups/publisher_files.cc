@@ -1,7 +1,7 @@
 #include "backups/publisher_files.h"
 #include "base/clock.h"
-#include "base/throttle.h"
 #include "downloads/fetch.h"
+#include "downloads/speed_limit.h"
 #include "downloads/updates.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"
@@ -42,7 +42,7 @@ private:
             TRY(wait());
             if (const auto count = answer->read(into)) {
                 received += *count;
-                throttle.passed(*count);
+                latest = *count;
                 lost_at.reset();
                 return *count;
             }
@@ -58,13 +58,13 @@ private:
             const auto limit = require_download_window(store);
             work.is_waiting = !limit;
             if (!limit) {
-                answer.reset(), lost_at.reset(), throttle = {};
+                answer.reset(), lost_at.reset();
                 std::this_thread::sleep_for(longest_nap);
             } else if (!answer) {
                 TRY(ask());
             } else {
-                throttle.limit_to(*limit);
-                const net::Seconds delay = throttle.delay();
+                (*limit)->passed(std::exchange(latest, 0));
+                const net::Seconds delay = (*limit)->delay();
                 if (delay.count() <= 0) return {};
                 std::this_thread::sleep_for(std::min<net::Seconds>(delay, longest_nap));
             }
@@ -106,18 +106,18 @@ private:
     std::optional<net::Stream> answer;
     std::uint64_t received = 0;
     std::optional<std::chrono::steady_clock::time_point> lost_at;             // nothing has come since
-    Throttle throttle;
+    std::size_t latest = 0;                                   // bytes that the speed limit does not know of yet
 };
 
 }
 
-Result<std::uint32_t> require_download_window(Store& store) {
+Result<Throttle*> require_download_window(Store& store) {
     const auto core = TRY(store.lock());
     const auto& settings = core->preferences->document().settings;
     if (settings.offline || !preferences::is_download_window_open(settings) ||
         downloads::downloads_pause_for_play(*core))
         return fail("Portable backup needs an active download window to retrieve the reviewed publisher files.");
-    return settings.download_limit_kib;
+    return &downloads::speed_limit(*core);
 }
 
 Result<> fetch_publisher_files(const ZipWriter& archive, const std::vector<ZipWriter::Member*>& members,

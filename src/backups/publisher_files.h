@@ -1,5 +1,6 @@
 #pragma once
 #include "archive/zip_writer.h"
+#include "base/throttle.h"
 #include "core/core.h"
 #include "downloads/records.h"
 #include "net/client.h"
@@ -7,8 +8,8 @@
 
 namespace backups {
 
-// The player's limit in KiB a second, 0 for none, while his settings and games let downloads run.
-Result<std::uint32_t> require_download_window(Store& store);
+// The limit that all downloads share, while the player's settings and games let them run.
+Result<Throttle*> require_download_window(Store& store);
 
 // Fetches the packages of a game's install again, into their members of a portable backup. It waits whenever downloads
 // may not run.

@@ -1,15 +1,30 @@
 #include "base/throttle.h"
 #include <algorithm>
 
+// What nobody used in the last second can be made up for, but not what nobody used overnight.
+constexpr std::chrono::seconds made_up(1);
+
 void Throttle::limit_to(std::uint32_t kib_per_second) {
+    const std::lock_guard lock(mutex);
     if (kib_per_second == kib) return;
     kib = kib_per_second;
-    counted = 0;
-    since = steady_now();
+    free_at = steady_now();
+}
+
+void Throttle::passed(std::uint64_t bytes) {
+    const std::lock_guard lock(mutex);
+    if (kib == 0) return;
+    free_at = std::max<Instant>(free_at, steady_now() - made_up) +
+              std::chrono::duration<double>(double(bytes) / (double(kib) * 1024));
 }
 
 std::chrono::duration<double> Throttle::delay() const {
+    const std::lock_guard lock(mutex);
     if (kib == 0) return {};
-    const std::chrono::duration<double> due(double(counted) / (double(kib) * 1024));
-    return std::max<std::chrono::duration<double>>(due - (steady_now() - since), {});
+    return std::max<std::chrono::duration<double>>(free_at - steady_now(), {});
+}
+
+std::uint32_t Throttle::limit() const {
+    const std::lock_guard lock(mutex);
+    return kib;
 }

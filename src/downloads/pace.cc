@@ -1,6 +1,6 @@
 #include "downloads/pace.h"
 #include "downloads/queue.h"
-#include "preferences/document.h"
+#include "downloads/speed_limit.h"
 #include <thread>
 
 namespace downloads {
@@ -8,10 +8,10 @@ namespace downloads {
 Result<> Pace::received(std::uint64_t count) {
     present += count;
     fetched += count;
-    throttle.passed(count);
     if (steady_now() - told >= between_reports) TRY(tell(average_speed()));
-    for (net::Seconds delay; (delay = throttle.delay()).count() > 0;) {
-        TRY(tell(throttle.limit() * 1024ull));
+    limit->passed(count);
+    for (net::Seconds delay; (delay = limit->delay()).count() > 0;) {
+        TRY(tell(std::min(average_speed(), limit->limit() * std::uint64_t(1024))));         // others may have a share
         std::this_thread::sleep_for(std::min<net::Seconds>(delay, between_reports));
     }
     return {};
@@ -24,7 +24,7 @@ Result<> Pace::tell(std::uint64_t speed) {
         TRY(core->downloads->stored.save());
         saved = steady_now();
     }
-    throttle.limit_to(core->preferences->document().settings.download_limit_kib);
+    limit = &speed_limit(*core);
     told = steady_now();
     return {};
 }

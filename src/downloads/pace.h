@@ -22,7 +22,7 @@ private:
     std::uint64_t present, fetched = 0;                       // bytes of the file
     const Instant begin = steady_now();
     Instant told = begin - between_reports, saved = begin;
-    Throttle throttle;
+    Throttle* limit = nullptr;                                // since it was first told
 };
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/owned.h"
+#include "base/throttle.h"
 #include "base/workers.h"
 #include "downloads/records.h"
 #include "files/files.h"
@@ -19,6 +20,7 @@ struct State {
     store::Document<std::optional<RemoteOffer>> offer;
     Bell bell = {};                                           // wakes the worker
     std::stop_source running = {};                            // breaks off what it does
+    Throttle throttle = {};                                   // of all downloads, see `speed_limit.h`
     // By game: when Play last waited in vain to hear of a newer release.
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>> unheard = {};
 

@@ -1,9 +1,8 @@
 #include "mods/download.h"
-#include "base/throttle.h"
 #include "base/workers.h"
 #include "catalogue/mod_adapters.h"
 #include "downloads/queue.h"
-#include "preferences/document.h"
+#include "downloads/speed_limit.h"
 #include "workshop/guards.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -11,15 +10,17 @@
 namespace mods {
 namespace {
 
-// Waits until the next bytes may come. A change of the player's settings counts at once.
-Result<> pace(const Download& download, Throttle& throttle) {
-    for (Bell nobody;;) {
+// After `count` bytes, waits until the next may come. A change of the player's settings counts at once.
+Result<> pace(const Download& download, std::uint64_t count) {
+    for (Bell nobody;; count = 0) {
+        Throttle* limit;
         {
             const auto core = TRY(download.store.lock());
             TRY(ensure_mod_downloads_allowed(*core));
-            throttle.limit_to(core->preferences->document().settings.download_limit_kib);
+            limit = &downloads::speed_limit(*core);
         }
-        const auto delay = std::chrono::ceil<std::chrono::milliseconds>(throttle.delay());
+        limit->passed(count);
+        const auto delay = std::chrono::ceil<std::chrono::milliseconds>(limit->delay());
         if (delay.count() <= 0) return {};
         if (!nobody.wait(download.stop, std::min(delay, std::chrono::milliseconds(250))))
             return fail("The mod download was interrupted.");
@@ -54,14 +55,14 @@ Result<std::string> download_mod_archive(const Download& download, const std::st
     std::string archive(size + 1, '\0');                      // one byte more shows that there is more
     const auto room = std::as_writable_bytes(std::span(archive));
     std::size_t done = 0;
-    for (Throttle throttle;;) {
-        TRY(pace(download, throttle));
+    for (std::size_t latest = 0;;) {
+        TRY(pace(download, latest));
         const auto count = answer->read(room.subspan(done, std::min<std::size_t>(room.size() - done, 32'768)));
         if (!count) return fail("The mod download was interrupted.");
         if (*count == 0) break;
         done += *count;
         if (done > size) return fail("The mod download exceeded its reviewed size.");
-        throttle.passed(*count);
+        latest = *count;
     }
     archive.resize(done);
     return archive;

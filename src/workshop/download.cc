@@ -71,17 +71,17 @@ Result<PackDownload> PackDownload::open(const PackRequest& request, std::uint64_
     const json::Value grant = TRY(ask_for_grant(request));
     OpenArchive archive = TRY(open_workshop_archive(request, grant, offset, Restart::allowed));
     PackDownload download(request, std::move(archive.body), archive.start, receipt_in(grant));
-    const auto limit = workshop_download_allowance(request.store);            // the answer may have been long in coming
-    if (!limit) return fail(change_unfinished);
-    download.throttle.limit_to(*limit);
+    // The answer may have been long in coming.
+    if (!workshop_download_allowance(request.store)) return fail(change_unfinished);
     return download;
 }
 
 // Waits until the bytes so far are within the limit.
 Result<> PackDownload::pace() {
     for (Bell nobody;;) {
-        throttle.limit_to(TRY(workshop_download_allowance(request.store)));
-        const auto delay = throttle.delay();
+        Throttle& limit = *TRY(workshop_download_allowance(request.store));
+        limit.passed(std::exchange(latest, 0));
+        const auto delay = limit.delay();
         if (delay.count() <= 0) return {};
         const auto nap = std::chrono::ceil<std::chrono::milliseconds>(delay);
         if (!nobody.wait(request.stop, std::min(nap, longest_nap))) return fail(change_unfinished);
@@ -105,7 +105,7 @@ Result<std::size_t> PackDownload::read(std::span<std::byte> into) {
     }
     if (!count) return fail(change_unfinished);
     position += *count;
-    throttle.passed(*count);
+    latest = *count;
     TRY(workshop_download_allowance(request.store));          // the bytes may have been long in coming
     return *count;
 }

@@ -1,5 +1,4 @@
 #pragma once
-#include "base/throttle.h"
 #include "base/workers.h"
 #include "core/core.h"
 #include "net/client.h"
@@ -50,7 +49,7 @@ private:
     std::uint64_t begin, position;
     std::optional<std::string> report;
     bool has_recovered = false;
-    Throttle throttle;
+    std::size_t latest = 0;                                   // bytes that the speed limit does not know of yet
 };
 
 // Tells the service of complete downloads. That may take two seconds each, and nobody waits for it.

@@ -1,5 +1,6 @@
 #include "workshop/guards.h"
 #include "downloads/queue.h"
+#include "downloads/speed_limit.h"
 #include "launch/state.h"
 #include "preferences/document.h"
 #include "preferences/download_window.h"
@@ -19,14 +20,14 @@ Result<> ensure_downloads_allowed(const Core& core) {
     return {};
 }
 
-Result<std::uint32_t> workshop_download_allowance(Store& store) {
+Result<Throttle*> workshop_download_allowance(Store& store) {
     const auto core = TRY(store.lock());
     TRY(ensure_downloads_allowed(*core));
     using storage::Busy;
     if (storage::who_is_busy(*core, game_id) == Busy::storage && !storage::is_briefly_busy(*core, game_id))
         return fail(sentence_of(Busy::storage));
     if (downloads::is_being_installed(*core->downloads, game_id)) return fail(sentence_of(Busy::download));
-    return core->preferences->document().settings.download_limit_kib;
+    return &downloads::speed_limit(*core);
 }
 
 Result<> ensure_same_game(const Core& core, const WorkshopGame& expected) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/throttle.h"
 #include "storage/busy.h"
 #include "workshop/game.h"
 
@@ -9,9 +10,9 @@ namespace workshop {
 bool are_downloads_paused(const Core& core);
 Result<> ensure_downloads_allowed(const Core& core);
 
-// Asked before a pack's download and all along it: the most KiB a second that it may take; 0 is no limit. It also ends
-// when the game's folder is copied, by an install or a move: these fail when a file grows meanwhile.
-Result<std::uint32_t> workshop_download_allowance(Store& store);
+// Asked before a pack's download and all along it: the limit that it shares. It also ends when the game's folder is
+// copied, by an install or a move: these fail when a file grows meanwhile.
+Result<Throttle*> workshop_download_allowance(Store& store);
 
 // The same, and whether the game still is installed as it was `expected` and nobody is busy with it.
 Result<> ensure_same_game(const Core& core, const WorkshopGame& expected);

@@ -51,7 +51,7 @@ export function DownloadSettings() {
                 <Switch isOn={now.pauseDownloadsWhilePlaying}
                     change={pauseDownloadsWhilePlaying => saveSettings({pauseDownloadsWhilePlaying})} />
             </Setting>
-            <Setting label="Speed limit" hint="For all downloads together">
+            <Setting label="Speed limit" hint="For games, previews and mods together">
                 <Select value={String(now.downloadLimitKib)}
                     change={limit => saveSettings({downloadLimitKib: Number(limit)})}
                     options={limits.some(([limit]) => limit === String(now.downloadLimitKib)) ? limits

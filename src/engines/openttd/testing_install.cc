@@ -6,6 +6,7 @@
 #include "downloads/activation.h"
 #include "downloads/fetch.h"
 #include "downloads/packages.h"
+#include "downloads/speed_limit.h"
 #include "engines/openttd/channels.h"
 #include "engines/openttd/installation.h"
 #include "files/guards.h"
@@ -50,7 +51,7 @@ Result<downloads::Job> testing_job() {
     return downloads::Job{.game_id = std::string(game_id), .release = std::move(release), .asset = std::move(package)};
 }
 
-Result<> download(net::Client& client, const downloads::Job& job, const downloads::DownloadPart& part,
+Result<> download(Store& store, net::Client& client, const downloads::Job& job, const downloads::DownloadPart& part,
                   const Path& target, std::stop_token stop, const files::GoOn& go_on) {
     const auto interrupted = fail("The OpenTTD Testing download was interrupted. Try again.");
     const std::uint64_t most = part.size > 0 ? part.size : catalogue::largest_package;
@@ -68,6 +69,7 @@ Result<> download(net::Client& client, const downloads::Job& job, const download
         package->received(*count);
         received += *count;
         TRY(go_on(*count));
+        TRY(downloads::keep_to_speed_limit(store, *count, go_on));
     }
     const auto digest = package->digest();
     if (!digest) return interrupted;
@@ -118,7 +120,7 @@ Result<std::string> install_testing(Store& store, net::Client& client, std::stop
     const auto parts = downloads::job_download_parts(job);
     for (int i : {0, 1}) {
         TRY(go_on(0));
-        const auto arrived = download(client, job, parts[i], i == 0 ? engine : graphics, stop, go_on);
+        const auto arrived = download(store, client, job, parts[i], i == 0 ? engine : graphics, stop, go_on);
         if (!arrived) TRY(go_on(0));                          // the player stopped it
         TRY(arrived);
     }

@@ -2,6 +2,7 @@
 #include "archive/package.h"
 #include "base/text.h"
 #include "downloads/package_stream.h"
+#include "downloads/speed_limit.h"
 #include "marketplace/previews/checks.h"
 #include "marketplace/previews/installed.h"
 #include "marketplace/previews/play.h"
@@ -92,8 +93,9 @@ Result<downloads::PackageStream> Installer::download(const Path& to) {
     auto zip = downloads::PackageStream::open(to, downloads::PackageStream::From::start);
     if (!zip) return fail("Could not stage the private ZIP.");
     std::uint64_t done = 0;
+    const auto go_on = [&](std::uint64_t) { return tell(Phase::downloading, done, recipe.archive_bytes); };
     while (true) {
-        TRY(tell(Phase::downloading, done, recipe.archive_bytes));
+        TRY(go_on(0));
         const auto room = zip->room();
         if (room.empty()) return fail("Could not save the private ZIP.");
         const auto count = archive.body.read(room);
@@ -102,6 +104,7 @@ Result<downloads::PackageStream> Installer::download(const Path& to) {
         done += *count;
         if (done > recipe.archive_bytes) return fail("The private ZIP exceeds its reviewed size.");
         zip->received(*count);
+        TRY(downloads::keep_to_speed_limit(call.store, *count, go_on));
     }
     const auto sha256 = zip->digest();
     if (!sha256) return fail("Could not save the private ZIP.");

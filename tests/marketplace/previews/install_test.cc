@@ -1,4 +1,5 @@
 #include "marketplace/previews/install.h"
+#include "downloads/speed_limit.h"
 #include "tester.h"
 #include "support/killed.h"
 
@@ -49,6 +50,20 @@ TEST_CASE("a preview is installed once, and verified afterwards") {
     season.change(target.publication_id, [](auto& preview) { preview.recipe.original_data.instructions = "New."; });
     CHECK(tester.status(target) == R"("damaged")");
     CHECK(tester.install(target) == repair_needed);
+}
+
+TEST_CASE("a preview keeps to the speed limit together with what else downloads") {
+    Season season;
+    const Target target = season.publish(1, kites());
+    Tester tester(season);
+    {
+        const auto core = tester.store.lock();
+        REQUIRE((*core)->preferences->change([](auto& next) { next.settings.download_limit_kib = 1'000; }));
+        downloads::speed_limit(**core).passed(400 * 1'024);
+    }
+    const auto begin = steady_now();
+    CHECK(tester.install(target) == result(target, "installed"));
+    CHECK(steady_now() - begin >= std::chrono::milliseconds(350));
 }
 
 TEST_CASE("only what can be a preview, and fits the one that was asked for, is installed") {

@@ -1,0 +1,14 @@
+#pragma once
+#include "base/throttle.h"
+#include "core/core.h"
+
+namespace downloads {
+
+// The player's speed limit as he has it now. It holds for all downloads together: each counts there what has come, and
+// then pauses for as long as it is told.
+Throttle& speed_limit(const Core& core);
+
+// For downloads that are no jobs of the queue: after `count` bytes, waits until more may come. Asks `go_on` meanwhile.
+Result<> keep_to_speed_limit(Store& store, std::uint64_t count, const files::GoOn& go_on);
+
+}
