@@ -5,7 +5,7 @@ import {placeAgain} from '../core/order';
 import {choose, inTurn, preferences, refresh} from '../core/state';
 import {ago, count, noLaterThanNow} from '../core/words';
 import {Cover} from '../cover/cover';
-import {gameOf, type Game} from '../library/games';
+import {gameOf, isThere, type Game} from '../library/games';
 import {sortOf} from '../parts/game-card';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
@@ -15,23 +15,27 @@ import {attempt} from '../parts/refusal';
 import {tell} from '../parts/toast';
 import './wishlist.css';
 
-const wished = computed(() => {
+/// By rank.
+const all = computed(() => {
     const games = preferences.value?.games ?? {}, ranked = preferences.value?.wishlistOrder ?? [];
     const others = Object.keys(games).filter(id => games[id].wishlist && !ranked.includes(id)).sort();
-    return [...ranked.filter(id => games[id]?.wishlist), ...others].map(gameOf);
+    return [...ranked.filter(id => games[id]?.wishlist), ...others];
 });
 
-const order = () => wished.peek().map(({id}) => id);
+/// A game that has left the catalogue keeps its rank, for the core knows nothing else of it, and may come back.
+const wished = computed(() => all.value.map(gameOf).filter(isThere));
 
 async function takeOff({id, title, choices: {wishlistAddedAt}}: Game) {
-    const then = order(), addedAt = noLaterThanNow(wishlistAddedAt);
+    const then = all.peek(), addedAt = noLaterThanNow(wishlistAddedAt);
     await choose(id, {wishlist: false});
     const putBack = () => inTurn(() =>
-        invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, then, order()) + 1, addedAt}));
+        invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, then, all.peek()) + 1, addedAt}));
     tell(`${title} is off your wishlist.`, {word: 'Undo', act: putBack});
 }
 
-const move = (gameId: string, rank: number) => invoke('rank_wishlist', {gameId, rank});
+/// To the place of the game that shows there now.
+const move = (gameId: string, to: number) =>
+    invoke('rank_wishlist', {gameId, rank: all.peek().indexOf(wished.peek()[to].id) + 1});
 
 /// The game that the player drags, and the one over which it is.
 const dragged = signal(''), over = signal('');
@@ -64,7 +68,7 @@ function Wish({game, at}: {game: Game; at: number}) {
     const drop = (event: TargetedDragEvent<Element>) => {
         const row = event.currentTarget;
         event.preventDefault();
-        void attempt(row, () => move(dragged.value, at + 1).then(() => refresh()));
+        void attempt(row, () => move(dragged.value, at).then(() => refresh()));
     };
     return (
         <li draggable class={over.value !== id ? '' : isFromAbove ? 'drop-below' : 'drop-above'}
@@ -80,7 +84,7 @@ function Wish({game, at}: {game: Game; at: number}) {
                 </span>
             </a>
             {entry ? <small class="good">Installed</small> : <small>Added {ago(choices.wishlistAddedAt)}</small>}
-            <MoveButtons title={title} at={at} last={wished.value.length - 1} move={to => move(id, to + 1)} />
+            <MoveButtons title={title} at={at} last={wished.value.length - 1} move={to => move(id, to)} />
             <Button kind="quiet" icon="close" aria-label={`Take ${title} off`} title="Take off"
                 act={() => takeOff(game)} />
         </li>
