@@ -1,6 +1,6 @@
-import {deepEqual, rejects} from 'node:assert/strict';
+import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
-import {changeSaves, slotsOf, unsettledIn, type Saves} from '../src/library/saves';
+import {changeSaves, lookAtSaves, saves, slotsOf, unsettledIn, type Saves} from '../src/library/saves';
 
 test('each slot shows what lies here and in the cloud, and every other copy once', () => {
     const save = (slot: number, digest: string, label?: string) => ({slot, digest, bytes: 51, label});
@@ -36,4 +36,17 @@ test('a refusal shows at once, also when the service no longer tells how things 
         (JSON.parse(body).action === 'status' ? silence : refused);
     Object.assign(globalThis, {window: {}, fetch});
     await rejects(() => changeSaves('upload', {}), /The cloud save changed./);
+});
+
+test('what the player has just switched off does not come back with an answer that was asked for before', async () => {
+    const answers: ((enabled: boolean) => void)[] = [];
+    const fetch = () => new Promise(answer => answers.push(enabled =>
+        answer(Response.json({saves: [], enabled, deviceSync: {automatic: false}}))));
+    Object.assign(globalThis, {window: {}, fetch});
+    const looks = [lookAtSaves(), lookAtSaves()];
+    answers[1](false);
+    await looks[1];
+    answers[0](true);
+    await looks[0];
+    equal(saves.value?.enabled, false);
 });

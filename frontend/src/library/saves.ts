@@ -171,9 +171,14 @@ const inCloud = list(record<CloudSave>({
 /// Its files are then the game's alone, and nobody compares them with the cloud.
 export const isPlaying = computed(() => runningOf.value.has(gameWithSaves));
 
+let asked = 0, shown = 0;
+
+/// Answers may cross: what was asked for last counts.
 export async function lookAtSaves() {
-    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
+    const number = ++asked, parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
     const answer = received<Saves>(await ask('status'), parts), before = saves.value, {enabled, deviceSync} = answer;
+    if (number < shown) return;
+    shown = number;
     latest.value = keepEqual(latest.value, before && isPlaying.value ? {...before, enabled, deviceSync} : answer);
 }
 
