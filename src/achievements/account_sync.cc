@@ -75,6 +75,7 @@ void sync_automatic_achievements(Store& store, net::Client& client) {
     const auto answer = community::send_community_request(
         client, community::collectibles,
         {"progress-sync", progress_sync_request(telling.observations), telling.token});
+    if (!answer) (void)community::is_renewed_after(answer.error(), store, telling.token);
     if (auto core = store.lock()) record((*core)->progress->sync, telling, answer.has_value());
 }
 

@@ -19,8 +19,10 @@ Error structured_error(std::string code, std::string message, std::uint16_t stat
 Error community_error_from_answer(const Area& area, int status, const json::Value& answer) {
     auto *error = answer.find<std::string>("error"), *code = answer.find<std::string>("code");
     std::string message = error ? *error : area.wording.refused;
-    if (area.codes != std::string_view("*") && !(code && has_word(area.codes, *code)))
+    if (area.codes != std::string_view("*") && !(code && has_word(area.codes, *code))) {
+        if (code && *code == session_expired) return {message, session_expired};
         return {message, status >= 400 && status < 500 ? "refused" : ""};      // or nobody knows whether it was done
+    }
     return structured_error(code ? *code : "request_failed", std::move(message), static_cast<std::uint16_t>(status));
 }
 

@@ -8,6 +8,8 @@ namespace community {
 
 struct Area;
 
+inline constexpr const char* session_expired = "session_expired";             // the service no longer knows the session
+
 Error structured_error(std::string code, std::string message, std::uint16_t status);
 Error community_error_from_answer(const Area& area, int status, const json::Value& answer);
 

@@ -81,7 +81,7 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
 Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, Caller& caller,
                                         std::string action, json::Value data) {
     return for_same_caller(store, caller, area.account_changed, [&] {
-        return send_community_request(client, area, {std::move(action), std::move(data), caller.token});
+        return send_community_request(client, area, {action, data, caller.token});
     });
 }
 

@@ -31,6 +31,12 @@ Result<> ensure_signed_in(const Core& core, const Caller& caller) {
     return now.token && now == caller ? Result<>() : std::unexpected(account_changed_listing_error());
 }
 
+bool is_renewed_after(const Error& refusal, Store& store, const std::string& token) {
+    if (refusal.code != session_expired) return false;
+    const auto renewer = store.read([](const Core& core) { return core.sessions->renewer; }).value_or(nullptr);
+    return renewer && renewer->renew_session(token);
+}
+
 std::optional<Caller> live_caller(const Core& core) {
     const auto* account = core.sessions->signed_in();
     if (core.preferences->is_offline() || !account || !account->is_live()) return std::nullopt;

@@ -19,12 +19,21 @@ struct AccountSession : Session {
     const std::string& strongest_token() const { return refresh_token ? *refresh_token : token; }
 };
 
+// Gets the player a new session when the service has ended one before its time.
+class Renewer {
+public:
+    virtual ~Renewer() = default;
+    // Waits for the session after this one. False: there is none, or not yet.
+    virtual bool renew_session(const std::string& token) = 0;
+};
+
 // What the library lock guards of the account.
 struct Sessions {
     std::optional<AccountSession> account;                    // may be over
     std::optional<Session> collection;                        // with the collection service
     std::uint64_t identity = 0;                               // raised when another account signs in, or nobody is left
     std::map<std::string, std::uint64_t, std::less<>> earlier;                // whose earlier sessions were, by their tags
+    Renewer* renewer = nullptr;
 
     // Puts the new session in the place of the last, which it answers.
     std::optional<AccountSession> sign_in(AccountSession next);
@@ -60,8 +69,12 @@ Result<> ensure_signed_in(const Core& core, const Caller& caller);
 // The same for what the launcher asks by itself: nothing while nobody can be spoken for, also in offline mode.
 std::optional<Caller> live_caller(const Core& core);
 
+// Whether a refusal was only for the session, which the service had ended, and there is a new one by now.
+bool is_renewed_after(const Error& refusal, Store& store, const std::string& token);
+
 // Does `work` for the caller, whose token is the newest before and after it, and answers its result. The answer is
-// `changed` when somebody else has signed in before it or meanwhile, or nobody is left.
+// `changed` when somebody else has signed in before it or meanwhile, or nobody is left. What is refused because the
+// session has ended is done once more with the next one.
 template <class F>
 auto for_same_caller(Store& store, Caller& caller, Error (*changed)(), F&& work) -> std::invoke_result_t<F> {
     auto check = [&]() -> Result<> {
@@ -72,6 +85,10 @@ auto for_same_caller(Store& store, Caller& caller, Error (*changed)(), F&& work)
     };
     TRY(check());
     auto result = work();
+    if (!result && caller.token && is_renewed_after(result.error(), store, *caller.token)) {
+        TRY(check());
+        result = work();
+    }
     if (result) TRY(check());
     return result;
 }

@@ -101,9 +101,17 @@ struct Conversation {
     net::Client& client;
     SignIn sign_in;
 
-    template <class T> Result<T> ask(std::string action, json::Object data = {}) const {
-        return json::read_free<T>(TRY(community::send_community_request(
-            client, community::remote_install, {std::move(action), std::move(data), sign_in.caller.token})));
+    template <class T> Result<T> ask(std::string action, json::Object data = {}) {
+        const auto send = [&] {
+            return community::send_community_request(
+                client, community::remote_install, {action, data, sign_in.caller.token});
+        };
+        auto answer = send();
+        if (!answer && community::is_renewed_after(answer.error(), store, *sign_in.caller.token)) {
+            TRY(lock());
+            answer = send();
+        }
+        return json::read_free<T>(TRY(std::move(answer)));
     }
     // The library, while the same sign-in holds.
     Result<Store::Locked> lock() {

@@ -23,7 +23,7 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
     const auto& area = community::cloud_saves;
     auto answer = TRY(community::for_same_caller(store, account.caller, area.account_changed, [&] {
         return community::send_community_request(
-            client, area, {std::move(action), std::move(fields), account.caller.token, patience});
+            client, area, {action, fields, account.caller.token, patience});
     }));
     if (!answer.has("accountKey", account.key)) return std::unexpected(area.account_changed());
     return answer;

@@ -349,9 +349,12 @@ Result<json::Value> export_cloud_save(Call& call) {
 
 Result<json::Value> export_all_cloud_saves(Call& call) {
     TRY(call.lock());
-    const std::string archive = TRY(community::download_cloud_save_archive(
-        call.client, std::string(freedoom_phase_1.game), call.account.key, *call.account.caller.token,
-        largest_save_archive));
+    auto& [key, caller] = call.account;
+    const std::string archive = TRY(community::for_same_caller(
+        call.store, caller, community::cloud_saves.account_changed, [&] {
+            return community::download_cloud_save_archive(call.client, std::string(freedoom_phase_1.game), key,
+                                                          *caller.token, largest_save_archive);
+        }));
     TRY(check_cloud_save_archive(archive));
     TRY(call.lock());
     return export_to(call, {"Download your Freedoom cloud saves", "tolvu-freedoom-cloud-saves.zip",

@@ -13,12 +13,14 @@ Result<std::string> token_of(Store& store, std::uint64_t owner);
 Result<> ensure_same_account(Store& store, std::uint64_t owner);
 
 // Does `work` with that token. Its result counts only while the account is still the same, and a refusal only if no
-// renewal has made the token worthless meanwhile: then all is done anew.
+// renewal has made the token worthless meanwhile, or is made now because the service no longer knew it: then all is done
+// anew.
 template <class F>
 auto for_owner(Store& store, std::uint64_t owner, F&& work) -> std::invoke_result_t<F, const std::string&> {
-    while (true) {
+    for (bool is_first = true;; is_first = false) {
         const std::string token = TRY(token_of(store, owner));
         auto result = work(token);
+        if (!result && is_first) (void)community::is_renewed_after(result.error(), store, token);
         if (TRY(token_of(store, owner)) == token || result) return result;
     }
 }

@@ -90,4 +90,5 @@ export const isOutdated = ({code}: Refusal) => code === 'revision_conflict';
 
 /// The service has not done it. What fails otherwise may have arrived.
 export const isRefused = ({code, details: {status}}: Refusal) =>
-    code === 'refused' || code !== 'account_changed' && Number(status) >= 400 && Number(status) < 500;
+    ['refused', 'session_expired'].includes(code ?? '')
+    || code !== 'account_changed' && Number(status) >= 400 && Number(status) < 500;

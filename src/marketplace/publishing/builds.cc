@@ -143,7 +143,7 @@ Result<> BuildUploads::transfer(Work& work, const Selection& selection, const st
     const auto reservation = community::for_same_caller(store, work.caller, account_changed_listing_error, [&] {
         return community::send_community_request(client, community::marketplace_packages,
                                                  {.action = "build-upload-token",
-                                                  .data = std::move(data),
+                                                  .data = data,
                                                   .session = work.caller.token,
                                                   .stop = work.stop});
     });
