@@ -18,12 +18,14 @@ struct AccountStatus {
     bool remembered = false;
     bool pending = false;                                     // a browser is expected back
     std::optional<std::string> error;
+    bool awaits_service = false;                              // signs in by itself once that answers
     static const json::Record table;
 };
 
 // Signs the player in through the browser, keeps the session alive, and remembers the account on this computer when the
-// player wishes so.
-class Account : public commands::Account {
+// player wishes so. A remembered sign-in ends when the service refuses it. While that cannot be reached, or does not
+// answer as it should, it only waits, and the player goes on with the installed games.
+class Account : public commands::Account, public Renewer {
 public:
     using Emit = std::function<void(std::string_view event, std::string_view payload)>;         // to all pages
     Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints, AccountFiles files,
@@ -39,8 +41,11 @@ public:
     Result<std::string> browser_sign_in_link();
     Result<AccountStatus> cancel_sign_in();
     Result<> sign_out();
+    // Signs in anew by what is remembered, also out of offline mode. A status without a session: only the browser helps.
+    Result<AccountStatus> go_online();
     // The service no longer knows this session; a remembered account gets a new one. False: it is not the current one.
     Result<bool> end_session(std::string_view token);
+    bool renew_session(const std::string& token) override;
     Result<AccountStatus> account_status();
 
     // For the features that work offline too. Who is signed in stands in the core.
@@ -60,30 +65,47 @@ public:
     bool has_identity() override;
 
 private:
-    struct Attempt {
-        std::stop_source cancelled;
-        std::string link;
+    using Phase = AccountStatus::Phase;
+    using Ticket = Connection::Ticket;
+
+    // The sign-in that is under way. Whatever makes its work worthless ends it, and then that changes nothing any more.
+    struct SignIn {
+        enum class By : std::uint8_t { start, browser, renewal };
+        By by = By::start;
+        Ticket ticket;
+        std::string link = {};                                // for the browser
+        std::stop_source cancelled = {};
+    };
+    // The sign-in of an earlier start, until the service has renewed or refused it.
+    struct Awaited {
+        Remembered account;
+        std::string reason = {};                              // why it still waits
     };
     struct State {
+        std::optional<SignIn> under_way;
+        std::optional<Awaited> awaited;
         std::optional<OfflineReceipt> receipt;
         std::optional<std::string> error;
-        std::optional<Attempt> browser;                       // that is expected back
-        bool checking = true;
-
-        void drop_browser_sign_in();
-        bool is_offline(const Core& core) const;
+        bool is_in_browser() const { return under_way && under_way->by == SignIn::By::browser; }
     };
+    Phase phase_of(const Core& core, const State& account) const;
+    bool is_offline(const Core& core, const State& account) const;
+    bool is_patient() const { return SleeplessClock::now() < patient_until; }
+    std::optional<AccountSession> set_session(Core& core, std::optional<AccountSession> next);
 
-    // All work on a sign-in holds a ticket. Whatever makes the work worthless ends the ticket, and then it changes
-    // nothing any more.
-    using Ticket = Connection::Ticket;
+    Result<Ticket> begin_sign_in(State& account, SignIn sign_in);
+    bool end_sign_in(State& account, const Ticket& ticket);   // false: another one took its place, or it has ended
+    void drop_sign_in(State& account);
     void run_browser_sign_in(BrowserSignIn& sign_in, const Ticket& ticket, std::stop_token cancelled);
-    Result<> refresh_remembered_sign_in(const Ticket& ticket, const Remembered& account);
     Result<> complete_sign_in(const Ticket& ticket, const TokenAnswer& answer);
     Result<> remember(const TokenAnswer& answer, const std::optional<OfflineReceipt>& receipt);
-    Result<> leave_offline_mode(Core& core);
     void fail_sign_in(const Ticket& ticket, std::string message);
-    bool is_connected_again();
+
+    static std::optional<Remembered> remembered_account(const Core& core, const State& account);
+    Result<Remembered> find_remembered();
+    Result<> renew();                                         // `renewing` is held
+    Result<> refresh_remembered_sign_in();
+    void end_remembered_sign_in(std::string reason);
     void notify_account_changed();
 
     Store& store;
@@ -96,13 +118,19 @@ private:
     TokenService service;
     Guarded<State> state{Rank::account, "Account busy."};
     const Ticket at_start;                                    // for the remembered account
-    // As far as it is known: asked for every command, which so needs no lock while the player is signed in.
+    // A computer often starts before its network: nobody is told of that sooner.
+    const SleeplessClock::time_point patient_until = SleeplessClock::now() + std::chrono::seconds(3);
+    // Held by whoever renews the session: who comes second finds the new one, and spends no token twice. Nobody holds
+    // the library meanwhile.
+    std::mutex renewing;
+    static constexpr std::chrono::seconds first_pause{5};
+    std::chrono::seconds pause = first_pause;                 // before the service is asked again, when it answers badly
+    SleeplessClock::time_point next_renewal = {};
+    // Asked for every command, which so needs no lock while the player is signed in.
     std::atomic<SleeplessClock::time_point> signed_in_until = SleeplessClock::time_point();
     std::list<Worker> sign_ins;                               // one for each attempt; only the newest matters
-    SleeplessClock::time_point last_round = SleeplessClock::now();
-    bool has_slept = false;                                   // since the service was last reached
     Bell watcher_bell;
-    Worker watcher;
+    Worker watcher, patience;
 };
 
 }

@@ -23,6 +23,7 @@ Result<std::string> sign_in_link(community::Account& account, const Window& wind
     return account.browser_sign_in_link();
 }
 Status cancel_sign_in(community::Account& account) { return account.cancel_sign_in(); }
+Status go_online(community::Account& account) { return account.go_online(); }
 Status account_status(community::Account& account) { return account.account_status(); }
 Status sign_out(community::Account& account) {
     TRY(account.sign_out());
@@ -115,6 +116,8 @@ constexpr Command rows[] = {
         .only("friends-chat", "Close the Friends & Chat window from its own controls.").with(Needs::nothing),
     command<begin_sign_in>("native_auth_begin", Run::at_once, "remember").in_chat().in_overlay().with(Needs::nothing),
     command<cancel_sign_in>("native_auth_cancel", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
+    command<go_online>("native_auth_go_online", Run::task).with(Needs::offline_play)
+        .when_interrupted("Going online was interrupted."),
     command<sign_in_link>("native_auth_link", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
     command<sign_out>("native_auth_sign_out", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
     command<account_status>("native_auth_status", Run::at_once).in_chat().in_overlay().with(Needs::nothing),

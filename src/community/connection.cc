@@ -11,19 +11,11 @@ Result<Connection::Ticket> Connection::begin_connection_attempt() {
     return held->pending = std::make_shared<const Attempt>();
 }
 
-bool Connection::is_pending(const Ticket& ticket) {
-    return ticket && record.read([&](const Record& record) { return record.pending == ticket; }).value_or(false);
-}
-
 bool Connection::end_connection_attempt(const Ticket& ticket) {
     auto held = record.lock();
     if (!held || !ticket || (*held)->pending != ticket) return false;
     (*held)->pending.reset();
     return true;
-}
-
-void Connection::end_any_attempt() {
-    if (auto held = record.lock()) (*held)->pending.reset();
 }
 
 Result<> Connection::finish_connection_attempt(const Ticket& ticket, std::string_view token, std::string account_key,

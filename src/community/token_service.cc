@@ -31,11 +31,14 @@ constinit const json::Record Answer::table = {"Answer", json::lenient, {
     json::defaulted("scope", &Answer::scope),
     json::defaulted("offline_until", &Answer::offline_until)}};
 
-const char* refusal(int status) {
+constexpr const char* not_reached = "Could not reach Tolvu. Check your connection and sign in again.";
+
+Error refusal(int status) {
     switch (status) {
-        case 400: case 401: case 403: return "This sign-in expired or was revoked. Sign in again.";
+        case 400: case 401: case 403:
+            return {"This sign-in expired or was revoked. Sign in again.", TokenService::refused};
         case 404: return "Desktop sign-in is temporarily unavailable. Please try again shortly.";
-        case 429: return "Too many sign-in attempts. Wait a minute, then try again.";
+        case 429: return {"Too many sign-in attempts. Wait a minute, then try again.", TokenService::too_many};
         default: return "Tolvu's sign-in service couldn't finish connecting this app. Please try again shortly.";
     }
 }
@@ -69,8 +72,11 @@ void TokenService::revoke_authorization(std::string authorization_id, std::strin
     });
 }
 
-bool TokenService::can_be_reached() {
-    return client.open({.whole = net::Seconds(5)}, {.method = "HEAD", .address = issuer, .stop = stop}).has_value();
+// A slow service is there, too: only a connection has to come soon.
+Result<> TokenService::ensure_reached() {
+    const net::Profile profile{.connect = net::Seconds(5), .whole = net::Seconds(20)};
+    if (client.open(profile, {.method = "HEAD", .address = issuer, .stop = stop})) return {};
+    return fail(not_reached, "not_reached");
 }
 
 Result<std::string> TokenService::send_account_request(std::string_view action, Fields fields) {
@@ -84,10 +90,11 @@ Result<std::string> TokenService::send_account_request(std::string_view action, 
     if (!answer) {
         if (answer.error() == net::Failure::interrupted) return fail("The account response was interrupted.");
         if (answer.error() == net::Failure::too_large) return fail("The account response was too large.");
-        return fail("Could not reach Tolvu. Check your connection and sign in again.");
+        return fail(not_reached);
     }
-    if (!json::read<json::Value>(answer->body)) return fail("The account response was not valid.");
-    if (!answer->good()) return fail(refusal(answer->status));
+    if (!json::read<json::Value>(answer->body))
+        return fail("The account response was not valid.", refusal(answer->status).code);
+    if (!answer->good()) return std::unexpected(refusal(answer->status));
     return answer->body;
 }
 

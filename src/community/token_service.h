@@ -25,12 +25,14 @@ public:
     TokenService(std::shared_ptr<const net::Endpoints> endpoints, std::stop_token stop);
 
     Result<TokenAnswer> exchange_code(const std::string& code, const BrowserSignIn& sign_in);
+    // Only with the code `refused` is the remembered sign-in over.
     Result<TokenAnswer> refresh(const Remembered& account);
     // In the background, and as well as it can be done: nobody can help it when it fails.
     void revoke_authorization(std::string authorization_id, std::string token);
 
-    bool can_be_reached();
+    Result<> ensure_reached();
 
+    static constexpr const char *refused = "sign_in_refused", *too_many = "too_many_sign_ins";
     const std::string issuer;                                 // as answers and browsers must name it
 
 private:

@@ -2,6 +2,7 @@
 #include "app/load.h"
 #include "base/clock.h"
 #include "base/digest.h"
+#include "community/requests.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "support/ask.h"
@@ -358,6 +359,157 @@ TEST_CASE("a remembered player who slept, or whose session the service ended, st
     player.account.renew_session_if_due();
     CHECK(token() != second);
     CHECK(player.identity() == identity);
+}
+
+TEST_CASE("while the service does not answer as it should, a remembered player plays offline, and is signed in after it") {
+    constexpr auto ask = "HEAD /api/native", renew = "POST /api/native/token";
+    struct Case { const char* what; Reply reply; const char* reason; };
+    for (auto& [what, reply, reason] :
+         {Case{ask, {.fault = Fault::hangs_up}, "Could not reach Tolvu. Check your connection and sign in again."},
+          Case{renew, {.fault = Fault::hangs_up}, "Could not reach Tolvu. Check your connection and sign in again."},
+          Case{renew, {500, "<html>"}, "The account response was not valid."},
+          Case{renew, {404, "{}"}, "Desktop sign-in is temporarily unavailable. Please try again shortly."},
+          Case{renew, {429, "{}"}, "Too many sign-in attempts. Wait a minute, then try again."}}) {
+        CAPTURE(std::string(reason));
+        TemporaryFolder outside, folder;
+        LocalService service({outside.path});
+        Player(service, folder).sign_in();
+        service.script(what, reply);
+        const auto asked = service.asked(renew).size();
+        for (const bool has_receipt : {true, false}) {
+            Player player(service, folder);
+            const auto receipt = folder / "native-offline-v1.json";
+            const std::string kept = text_in(receipt);
+            if (!has_receipt) std::filesystem::remove(receipt);
+            player.account.check_remembered_account();
+            CHECK(player.status().phase == Phase::checking);
+            CHECK_FALSE(player.account.may_play_offline());
+            {
+                ClocksAhead later(3s);                        // a network that comes by then has kept nobody waiting
+                const auto status = player.status();
+                CHECK(status.phase == (has_receipt ? Phase::offline : Phase::error));
+                CHECK(status.error == (has_receipt ? std::nullopt : std::optional<std::string>(reason)));
+                CHECK(status.awaits_service);
+                CHECK(player.account.may_play_offline() == has_receipt);
+                CHECK(player.account.go_online().has_value() == !has_receipt);
+            }
+            CHECK(service.asked(renew).size() == asked + (what == renew ? has_receipt ? 2 : 4 : 0));
+            if (has_receipt) continue;
+
+            ClocksAhead later(5min);
+            write_text(receipt, kept);
+            service.unscript(what);
+            player.account.renew_session_if_due();
+            CHECK(player.status().phase == Phase::signed_in);
+            CHECK_FALSE(player.status().awaits_service);
+            CHECK_FALSE(player.account.may_play_offline());
+        }
+        CHECK(service.asked("POST /api/native/revoke").empty());
+    }
+}
+
+TEST_CASE("only a refusal ends a remembered sign-in") {
+    for (const int status : {400, 401, 403}) {
+        TemporaryFolder outside, folder;
+        LocalService service({outside.path});
+        Player(service, folder).sign_in();
+        service.script("POST /api/native/token", {status, "{}"});
+        Player player(service, folder);
+        player.account.check_remembered_account();
+        CHECK(player.status().phase == Phase::error);
+        CHECK(player.status().error == "This sign-in expired or was revoked. Sign in again.");
+        CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+    }
+}
+
+TEST_CASE("going online renews the remembered sign-in, and leaves the browser to whom that does not help") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player(service, folder).sign_in();
+    {
+        Player player(service, folder);
+        player.set_offline(true);
+        player.account.check_remembered_account();
+        CHECK(player.status().phase == Phase::offline);
+        CHECK_FALSE(player.status().awaits_service);
+
+        // Without a network it stays offline, but no longer because the player wants it so.
+        ClocksAhead later(3s);
+        service.script("HEAD /api/native", {.fault = Fault::hangs_up});
+        CHECK(player.account.go_online().error().code == "not_reached");
+        CHECK(player.status().phase == Phase::offline);
+        CHECK(player.status().awaits_service);
+
+        // Who gives up on the browser plays on.
+        REQUIRE(player.account.begin_browser_sign_in(true));
+        CHECK(player.status().phase == Phase::waiting);
+        player.account.renew_session_if_due();
+        CHECK(player.account.cancel_sign_in()->phase == Phase::offline);
+
+        service.unscript("HEAD /api/native");
+        CHECK(player.account.go_online()->phase == Phase::signed_in);
+        CHECK(community_caller(player.store)->token);
+        player.set_offline(true);
+    }
+    Player player(service, folder);
+    player.account.check_remembered_account();
+    service.script("POST /api/native/token", {401, "{}"});
+    CHECK(player.account.go_online()->phase == Phase::error);
+    CHECK_FALSE(player.account.may_play_offline());
+}
+
+TEST_CASE("who signs out while the service is away leaves nothing that signs in later") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player(service, folder).sign_in();
+    service.script("HEAD /api/native", {.fault = Fault::hangs_up});
+    Player player(service, folder);
+    player.account.check_remembered_account();
+    ClocksAhead later(3s);
+    CHECK(player.status().phase == Phase::offline);
+    CHECK(player.account.sign_out());
+    CHECK(soon([&] { return service.asked("POST /api/native/revoke").size() == 1; }));
+    service.unscript("HEAD /api/native");
+    player.account.renew_session_if_due();
+    CHECK(player.status().phase == Phase::signed_out);
+    CHECK(everything_in(folder.path).find("native-") == std::string::npos);
+}
+
+TEST_CASE("what is refused because the service ended the session is asked once more with the next one") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    player.sign_in();
+    net::Client client(service.endpoints());
+    const auto ask = [&](const Area& area, std::string action) {
+        Caller caller = community_caller(player.store).value();
+        return call_community_area(client, player.store, area, caller, std::move(action), json::Object());
+    };
+    const auto forget_session = [&] {                         // as the service does it
+        auto core = player.store.lock();
+        auto session = *(*core)->sessions->account;
+        session.token = std::string(64, 'e');
+        (*core)->sessions->account = session;
+    };
+    // Some areas tell pages no codes.
+    for (auto& [area, action] : {std::pair(&hub, "snapshot"), std::pair(&release_calendar, "read"),
+                                 std::pair(&cloud_saves, "status"), std::pair(&collectibles, "snapshot")}) {
+        CAPTURE(area->name);
+        forget_session();
+        const auto renewed = service.asked("POST /api/native/token").size();
+        std::vector<std::future<bool>> pages;
+        for (int page = 0; page < 4; ++page)
+            pages.push_back(std::async(std::launch::async, [&] { return ask(*area, action).has_value(); }));
+        for (auto& page : pages) CHECK(page.get());
+        CHECK(service.asked("POST /api/native/token").size() == renewed + 1);
+    }
+    forget_session();
+    service.script("HEAD /api/native", {.fault = Fault::hangs_up});
+    CHECK(ask(hub, "snapshot").error().code == session_expired);
+    CHECK(player.status().phase == Phase::signed_in);
+    service.unscript("HEAD /api/native");
+    player.account.renew_session_if_due();
+    CHECK(ask(hub, "snapshot"));
 }
 
 TEST_CASE("a launcher that was killed while its sign-in was renewed is signed in at the next start") {

@@ -41,6 +41,7 @@ export type Commands = {
 
     native_auth_status: () => Account;
     native_auth_begin: (args: {remember: boolean}) => Account;
+    native_auth_go_online: () => Account;
     native_auth_link: () => string;
     native_auth_cancel: () => Account;
     native_auth_sign_out: () => Account;

@@ -7,6 +7,8 @@ export interface Account {
     remembered: boolean;
     pending: boolean;
     error: string | null;
+    /// It signs in by itself once the service answers.
+    awaitsService: boolean;
 }
 
 export interface OfflineGame {

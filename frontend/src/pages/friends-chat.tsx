@@ -24,7 +24,8 @@ function App() {
             <WindowBar close={close}><strong>Friends & Chat</strong></WindowBar>
             <div class="room">
                 {phase === 'signed-in' ? <Talk />
-                    : phase && phase !== 'checking' && <Empty title="Sign in to Tolvu to see your friends" />}
+                    : phase && phase !== 'checking' && <Empty title={phase === 'offline'
+                        ? 'Your friends show once you are online' : 'Sign in to Tolvu to see your friends'} />}
             </div>
         </>
     );

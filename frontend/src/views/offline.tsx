@@ -1,7 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke} from '../core/api';
+import {invoke, type Refusal} from '../core/api';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
 import {Cover} from '../cover/cover';
@@ -13,7 +13,20 @@ import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {SearchField} from '../parts/search-field';
 import {Window} from '../parts/window';
-import {SignInForm} from './sign-in';
+import {signIn} from './sign-in';
+
+/// By the sign-in that is remembered. Only where that is over, or cannot be renewed, it leads through the browser.
+async function goOnline() {
+    try {
+        account.value = await invoke('native_auth_go_online');
+    } catch (problem) {
+        const refusal = problem as Refusal;
+        if (refusal.code !== 'not_reached')
+            refusal.remedy = {label: 'Sign in with your browser', act: () => signIn(true)};
+        throw refusal;
+    }
+    if (account.value.phase !== 'signed-in') await signIn(true);
+}
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {
@@ -30,11 +43,14 @@ export function Offline() {
                 </header>
                 <section class="sign-in-again">
                     <p>
-                        Offline mode is on: your installed games can be played, and nothing is fetched from the network.
-                        Going online leads through your browser once more.
+                        {who?.awaitsService
+                            ? 'Tolvu cannot be reached. Until it answers, your installed games can be played; then this '
+                                + 'window goes online by itself.'
+                            : 'Offline mode is on: your installed games can be played, and nothing is fetched from the '
+                                + 'network.'}
                     </p>
                     {who?.error && <p role="alert" class="reason">{who.error}</p>}
-                    <SignInForm word="Go online" />
+                    <Button kind="primary" act={goOnline}>Go online</Button>
                 </section>
                 {refusal.value && <p role="alert" class="reason">{refusal}</p>}
                 {(games.value?.length ?? 0) > 12 && (

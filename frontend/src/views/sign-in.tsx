@@ -41,7 +41,7 @@ export function CopyAddress() {
     return <Button kind="quiet" disabled={!address.value} act={copy}>Copy the address</Button>;
 }
 
-export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean}) {
+function SignInForm() {
     const remember = useSignal(memory.read('remember me') !== 'no');
     const choose = (isOn: boolean) => {
         memory.write('remember me', isOn ? 'yes' : 'no');
@@ -49,12 +49,10 @@ export function SignInForm({word, autofocus}: {word: string; autofocus?: boolean
     };
     return (
         <>
-            <Button kind="primary" act={() => signIn(remember.value)} autofocus={autofocus}>
-                {word}
-            </Button>
+            <Button kind="primary" act={() => signIn(remember.value)} autofocus>Sign in with your browser</Button>
             <Tick isOn={remember.value} change={choose}>
                 Remember me
-                <small>Stay signed in. To play without a network, turn on Offline mode while you still have one.</small>
+                <small>Stay signed in, and play your installed games without a network too.</small>
             </Tick>
         </>
     );
@@ -82,7 +80,7 @@ function Phase({now}: {now: Account | null}) {
                             : 'Ports, engines, emulators and browser games: found, installed and kept up to date.'}
                     </p>
                     {now.error && (now.error !== known || hasBeenHere()) && <p role="alert">{now.error}</p>}
-                    <SignInForm word="Sign in with your browser" autofocus />
+                    <SignInForm />
                 </>
             );
         case 'waiting':
