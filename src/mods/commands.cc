@@ -70,7 +70,8 @@ constexpr Command rows[] = {
         .when_interrupted("The catalogue request did not finish."),
     command<open_community_mod>("open_community_mod", Run::task, "id").in_chat()
         .when_interrupted("The source check did not finish."),
-    command<open_mod_source>("open_mod_source", Run::at_once, "modId", "evidence").in_chat(),
+    command<open_mod_source>("open_mod_source", Run::task, "modId", "evidence").in_chat()
+        .when_interrupted("The mod source could not be opened."),
     command<source_mod_action>("source_mod_action", Run::task, "modId", "action").in_chat()
         .when_interrupted("The mod change could not finish."),
     command<source_mod_snapshot>("source_mod_snapshot", Run::task).in_chat(),
