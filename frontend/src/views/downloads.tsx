@@ -60,7 +60,7 @@ function JobRow({job}: {job: Job}) {
                 <Button kind="quiet" icon="up" aria-label="Download next" title="Download next"
                     act={() => invoke('prioritize_download', {id: job.id})} />
             )}
-            <div class="buttons">
+            <div class="buttons" role="group" aria-label={title}>
                 <JobButtons job={job} />
                 {job.status === 'complete' && entryOf.value.has(job.gameId) && !runningOf.value.has(job.gameId) && (
                     <Button icon="play" act={() => play(job.gameId)}>Play</Button>

@@ -73,7 +73,7 @@ function Card({title, game, by, about, children}: CardProps) {
                 <small>{by}</small>
                 {about && <p>{about}</p>}
             </div>
-            <div class="buttons">{children}</div>
+            <div class="buttons" role="group" aria-label={title}>{children}</div>
         </li>
     );
 }

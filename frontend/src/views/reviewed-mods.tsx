@@ -52,7 +52,7 @@ function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
                     </small>
                 </div>
             </div>
-            <span class="buttons">
+            <span class="buttons" role="group" aria-label={title}>
                 {canStop && (
                     <Button key="stop" icon="stop" aria-label={`Stop getting ${title}`} title="Stop"
                         act={() => stopMod(id)} />

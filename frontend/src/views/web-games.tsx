@@ -42,7 +42,7 @@ function AddressBar() {
             ) : <Button key="open" kind="primary" type="submit" icon="play" act={open}>Open</Button>}
             <Button icon="pin" onClick={() => pinWebGame({url: typed.value})}>Pin…</Button>
             <Tick isOn={isPrivate.value} change={isOn => (isPrivate.value = isOn)}>
-                Private session
+                Private session{' '}
                 <small>Leaves no trace on this PC.</small>
             </Tick>
         </form>

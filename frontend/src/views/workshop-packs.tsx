@@ -237,7 +237,7 @@ function PackRow({pack}: {pack: ListedPack}) {
                     </small>
                 </div>
             </div>
-            <span class="buttons">
+            <span class="buttons" role="group" aria-label={title}>
                 {(change ? change.canStop : !!arrived) && (
                     <Button key="stop" icon="stop" aria-label={`Stop getting ${title}`} title="Stop"
                         act={() => stopMod(listingId)} />
