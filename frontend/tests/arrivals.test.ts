@@ -268,11 +268,13 @@ test('games that need nothing else are proposed first, and what another needs is
     deepEqual(shelves.featured.games().map(({id}) => id), ['bugdom', 'angband', 'diablo', 'ares']);
 
     watchNews();
-    const end = async (gameId: string, launches = 0) => {
+    const profiles = [{id: 'a', name: 'Fast', needsReview: true}, {id: 'b', name: 'Safe', needsReview: false}];
+    const end = async (gameId: string, launches = 0, selected?: string) => {
         const preferences = {settings: {}, games: {}, activity: {[gameId]: {launches}}};
         const job = {id: `${gameId} ${launches}`, gameId, origin: 'manual'};
         await learn({preferences, downloads: [{...job, status: 'installing'}]});
-        await learn({preferences, downloads: [{...job, status: 'complete'}]});
+        await learn({preferences, downloads: [{...job, status: 'complete'}], selected, profiles});
+        await new Promise(done => setTimeout(done));
         const {text, offer} = told.value.at(-1)!;
         return [text, offer?.word];
     };
@@ -280,6 +282,9 @@ test('games that need nothing else are proposed first, and what another needs is
     deepEqual(await end('diablo', 3), ['diablo is installed.', 'Play']);
     deepEqual(await end('bugdom'), ['bugdom is installed.', 'Play']);
     deepEqual(await end('ares'), ['ares is installed.', 'Play']);
+    deepEqual(await end('ares', 1, 'b'), ['ares is installed.', 'Play']);
+    deepEqual(await end('ares', 2, 'a'), ['ares was updated, and Play uses the profile “Fast” of the version before. Look '
+        + 'it over and save it, or choose Default.', 'Launch options']);
 });
 
 test('a download of which nothing comes any more has no speed, until something does', async () => {

@@ -38,8 +38,9 @@ namespace {
 
 constexpr std::size_t most_profiles = 12, longest_name = 60;
 constexpr std::string_view file_name = "local launch profiles file";
-const std::string other_program =
-    "This launch profile belongs to a different executable. Review it for the current installation or select Default.";
+const auto other_program = fail(
+    "This launch profile belongs to a different executable. Review it for the current installation or select Default.",
+    "other_profile");
 
 ExecutableBinding binding_of(const library::Entry& entry) {
     ExecutableBinding binding{entry.executable, entry.sha256, {}};
@@ -129,7 +130,7 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SelectProf
     if (select.id) {
         auto profile = game.profiles.find(*select.id);
         if (profile == game.profiles.end()) return fail("The selected launch profile was removed.");
-        if (!is_bound(profile->second, entry)) return fail(other_program);
+        if (!is_bound(profile->second, entry)) return other_program;
     }
     game.selected = select.id;
     return {};
@@ -200,9 +201,9 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     if (game == profiles.end() || !game->second.selected) return entry;
     const auto selected = game->second.profiles.find(*game->second.selected);
     if (selected == game->second.profiles.end())
-        return fail("The selected launch profile is unavailable. Select Default to play.");
+        return fail("The selected launch profile is unavailable. Select Default to play.", "other_profile");
     const Profile& profile = selected->second;
-    if (!is_bound(profile, entry)) return fail(other_program);
+    if (!is_bound(profile, entry)) return other_program;
 
     auto arguments = rebase(profile.arguments, entry);
     if (arguments != entry.arguments) library::set_arguments(entry, std::move(arguments));

@@ -35,7 +35,10 @@ struct Game : TemporaryFolder {
     }
     std::string started() const {
         const auto applied = apply_launch_profile(path, entry);
-        if (!applied) return applied.error().text;
+        if (!applied) {
+            CHECK(applied.error().code == "other_profile");   // pages lead to the launch options by it
+            return applied.error().text;
+        }
         return quote_arguments(applied->arguments).value() + " in " + applied->working_directory.value_or("").string();
     }
 };

@@ -16,8 +16,19 @@ const pageOf = ({gameId}: {gameId: string}) => `/game/${gameId}`;
 /// The player looks at a page that shows where the download stands.
 const isSeen = (job: Job) => page.peek() === '/downloads' || page.peek() === pageOf(job);
 
+/// Play would refuse a launch profile that was made for the version before: that is told now, not at the next start.
+async function tellOfProfile({gameId}: Job) {
+    const {selected, profiles} = await invoke('game_launch_profiles', {gameId}), place = `/game/${gameId}/launch`;
+    const left = profiles.find(({id, needsReview}) => id === selected && needsReview);
+    if (left && path.peek() !== place)
+        tell(`${gameOf(gameId).title} was updated, and Play uses the profile “${left.name}” of the version before. Look it `
+            + 'over and save it, or choose Default.', {word: 'Launch options', act: () => go(place)});
+    return !!left;
+}
+
 /// A download's notice comes with its end, which can offer more.
-function tellOfEnd(job: Job) {
+async function tellOfEnd(job: Job) {
+    if (job.status === 'complete' && await tellOfProfile(job).catch(() => false)) return;
     const {gameId, status, error, origin} = job, {title, project, activity} = gameOf(gameId);
     if (!alerts.peek().downloads || isSeen(job)) return;
     if (status === 'failed') tell(`${title}: ${error}`, {word: 'Show', act: () => go('/downloads')});

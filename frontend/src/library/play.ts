@@ -2,7 +2,8 @@ import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {go} from '../core/route';
-import {checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
+import {goOnline} from '../core/sign-in';
+import {account, checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {gameOf, type Game} from './games';
 import {fileFor, reasons} from './jobs';
@@ -116,6 +117,14 @@ export const stopGame = (gameId: string) => invoke('stop_game', {gameId}).catch(
 /// What the gaming browser is called among the running games.
 export const gamingBrowser = 'tolvu-web-browser';
 
+/// For a launch profile that was made for another version, or is gone.
+const profileRemedy = (gameId: string): Remedy =>
+    ({label: 'Launch options', act: async () => go(`/game/${gameId}/launch`)});
+
+/// What players can do about a start that is refused, by the refusal's code. Each of these needs the library.
+const remedies: Partial<Record<string, (gameId: string) => Remedy>> =
+    {other_program: programRemedy, other_profile: profileRemedy, no_disc: discRemedy};
+
 type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | 'prepare_original_data';
 
 export const play = (gameId: string, command: Start = 'launch_game') => started(gameId, invoke(command, {gameId}));
@@ -125,9 +134,13 @@ export async function started(gameId: string, start: Promise<unknown>) {
     try {
         await start;
     } catch (error) {
-        const refusal = error as Refusal;
-        if (refusal.code === 'other_program') refusal.remedy = programRemedy(gameId);
-        if (refusal.code === 'no_disc') refusal.remedy = discRemedy(gameId);
+        const refusal = error as Refusal, remedy = remedies[refusal.code ?? ''];
+        if (remedy && account.peek()?.phase === 'offline') {
+            refusal.message += ' That can be done once you are online.';
+            refusal.remedy = {label: 'Go online', act: goOnline};
+        } else if (remedy) {
+            refusal.remedy = remedy(gameId);
+        }
         throw refusal;
     }
 }

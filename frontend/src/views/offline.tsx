@@ -1,7 +1,8 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke, type Refusal} from '../core/api';
+import {invoke} from '../core/api';
+import {goOnline} from '../core/sign-in';
 import {account} from '../core/state';
 import {watch} from '../core/watch';
 import {Cover} from '../cover/cover';
@@ -13,20 +14,6 @@ import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {SearchField} from '../parts/search-field';
 import {Window} from '../parts/window';
-import {signIn} from './sign-in';
-
-/// By the sign-in that is remembered. Only where that is over, or cannot be renewed, it leads through the browser.
-async function goOnline() {
-    try {
-        account.value = await invoke('native_auth_go_online');
-    } catch (problem) {
-        const refusal = problem as Refusal;
-        if (refusal.code !== 'not_reached')
-            refusal.remedy = {label: 'Sign in with your browser', act: () => signIn(true)};
-        throw refusal;
-    }
-    if (account.value.phase !== 'signed-in') await signIn(true);
-}
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {

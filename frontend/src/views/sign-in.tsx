@@ -4,6 +4,7 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import * as memory from '../core/memory';
 import type {Account} from '../core/records';
+import {openSignIn, signIn} from '../core/sign-in';
 import {account, accountRefusal, refreshAccount} from '../core/state';
 import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
@@ -14,15 +15,6 @@ import './sign-in.css';
 
 /// Until they sign out themselves.
 const isHere = signal(false);
-
-async function openSignIn() {
-    await invoke('plugin:opener|open_url', {url: await invoke('native_auth_link')});
-}
-
-export async function signIn(remember: boolean) {
-    account.value = await invoke('native_auth_begin', {remember});
-    await openSignIn();
-}
 
 export async function cancelSignIn() {
     account.value = await invoke('native_auth_cancel');

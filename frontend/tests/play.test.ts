@@ -1,0 +1,23 @@
+import './page';
+import {deepEqual} from 'node:assert/strict';
+import {test} from 'node:test';
+import {Refusal} from '../src/core/api';
+import {account} from '../src/core/state';
+import {started} from '../src/library/play';
+
+test('what puts a refused start right is offered where it can be done; offline, that is to go online first', async () => {
+    const refused = async (phase: string, code?: string) => {
+        account.value = {phase} as typeof account.value;
+        const start = Promise.reject(Object.assign(new Refusal('It changed.'), {code}));
+        const {message, remedy} = await started('openttd', start).then(() => null!, (refusal: Refusal) => refusal);
+        return [message, remedy?.label];
+    };
+    const offline = ['It changed. That can be done once you are online.', 'Go online'];
+    for (const [code, label] of [
+        ['other_program', 'Review executable'], ['other_profile', 'Launch options'], ['no_disc', 'Choose your disc image…'],
+    ]) {
+        deepEqual(await refused('signed-in', code), ['It changed.', label]);
+        deepEqual(await refused('offline', code), offline);
+    }
+    deepEqual(await refused('offline'), ['It changed.', undefined]);
+});
