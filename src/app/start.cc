@@ -67,12 +67,12 @@ public:
           store(Rank::core, "Library busy.", std::move(core)),
           client(endpoints),
           vault(folders.configuration / "sealing.key"),
+          account(store, connection, endpoints, {folders.data, vault},
+                  [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           charts(folders.data, endpoints),
           uploads(store, client, folders.data),
           build_uploads(store, client, shell, folders.data),
           marketplace_changes(folders.data, vault),
-          account(store, connection, endpoints, {folders.data, vault},
-                  [&shell](auto event, auto payload) { shell.emit(event, payload); }),
           site{shell, endpoints->site},
           pages(shell, target_of(arguments)),
           chat(shell, folders.data / store::friends_chat_window_file.name),
@@ -129,6 +129,7 @@ public:
         downloader.stop();
         uploads.pause_all();
         client.end();                                         // nothing that still runs waits for an answer
+        account.end();
         dispatcher.reset();
         overlay.upkeep.stop();                                // a last command may have switched it on
         watcher.stop();
@@ -192,6 +193,8 @@ private:
     Store store;
     net::Client client;
     platform::Vault vault;
+    community::Connection connection;
+    community::Account account;                               // whoever asks the service may need a new session from it
     enhancer::WorkLock enhancer_work{Rank::feature, "Library busy."};
     charts::Cache charts;
     media::State media{store, client};
@@ -209,8 +212,6 @@ private:
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};
     previews::PreviewsLock previews{Rank::feature, "Library busy."};
-    community::Connection connection;
-    community::Account account;
     website::Website site;
     community::LibraryPages pages;
     community::ChatWindow chat;

@@ -424,10 +424,9 @@ Account::Account(Store& store, Connection& connection, std::shared_ptr<const net
     if (auto core = store.lock()) (*core)->sessions->renewer = this;
 }
 
-// What the service is being told now would be lost, and with it perhaps the remembered account: before the members end,
-// the last of them first, it gets a moment more.
-Account::~Account() {
+void Account::end() {
     if (auto core = store.lock()) (*core)->sessions->renewer = nullptr;
+    if (patience_at_exit.running()) return;
     patience_at_exit.start("account-exit", [this](std::stop_token all_ended) {
         if (Bell().wait(all_ended, 3s)) exit.request_stop();
     });

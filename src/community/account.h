@@ -30,7 +30,10 @@ public:
     using Emit = std::function<void(std::string_view event, std::string_view payload)>;         // to all pages
     Account(Store& store, Connection& connection, std::shared_ptr<const net::Endpoints> endpoints, AccountFiles files,
             Emit emit);
-    ~Account();
+    ~Account() { end(); }
+    // The launcher ends. What the service is being told now would be lost, and with it perhaps the remembered account: it
+    // gets a moment more, and nobody waits longer for an answer.
+    void end();
 
     // Looks after the account in the background: the remembered one first, then the session's renewals.
     void start_watching();

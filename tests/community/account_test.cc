@@ -548,7 +548,11 @@ TEST_CASE("leaving the launcher while the service is silent takes a moment and f
         Player player(service, folder);
         player.account.start_watching();
         CHECK(soon([&] { return service.asked("POST /api/native/token").size() == 2; }));
+        // A page that waits for the same must have its answer before the launcher's parts end.
+        auto page = std::async(std::launch::async, [&] { return player.account.go_online().has_value(); });
         start = std::chrono::steady_clock::now();
+        player.account.end();
+        CHECK(page.wait_for(15s) == std::future_status::ready);
     }
     CHECK(std::chrono::steady_clock::now() - start < 15s);    // the request itself would wait for twenty
     service.unscript("POST /api/native/token");
