@@ -164,9 +164,10 @@ test('a time is read as players type it, and anything else leaves the one that h
 test('what the page learns meanwhile takes nothing from under the player’s hands', async () => {
     const {Percentage, Switch, Time} = await import('../src/parts/controls');
     const body = new Element('body'), news = signal(0), minutes = signal(360), share = signal(50), isOn = signal(false);
-    /// Each answer takes a while, and then the page is drawn anew.
+    let answer = () => {};
+    const answered = new Promise<void>(done => (answer = done));
     const later = <Value>(kept: {value: Value}) => async (value: Value) => {
-        await new Promise(done => setTimeout(done, 20));
+        await answered;
         kept.value = value;
     };
     const Page = () => h('div', {'data-news': news.value},
@@ -191,8 +192,49 @@ test('what the page learns meanwhile takes nothing from under the player’s han
     }
     await act(flip, 'change', {checked: true});
     deepEqual([flip.checked, isOn.value], [true, false]);
+    answer();
     await new Promise(done => setTimeout(done, 40));
     deepEqual([time.value, minutes.value, slider.value, share.value, isOn.value], ['07:15', 435, 80, 80, true]);
+    render(null, body as unknown as HTMLElement);
+});
+
+test('a field that is changed back while it is saved keeps the player’s last word, also when he left the page between', async () => {
+    const {Time} = await import('../src/parts/controls');
+    const body = new Element('body'), minutes = signal(1350), asked: number[] = [];
+    const change = async (to: number) => {
+        asked.push(to);
+        await new Promise(done => setTimeout(done, 20));
+        minutes.value = to;
+    };
+    const Page = () => h(Time, {label: 'Slow', value: minutes.value, change});
+    for (const isLeft of [false, true]) {
+        render(h(Page, {}), body as unknown as HTMLElement);
+        for (const text of ['23:00', '22:30']) {
+            const field = body.firstChild!;
+            field.value = text;
+            field.dispatchEvent(new Event('input'));
+            field.dispatchEvent(new Event('blur'));
+            if (!isLeft) continue;
+            render(null, body as unknown as HTMLElement);
+            render(h(Page, {}), body as unknown as HTMLElement);
+        }
+        await new Promise(done => setTimeout(done, 60));
+        deepEqual([asked.splice(0), minutes.value, body.firstChild!.value], [[1380, 1350], 1350, '22:30']);
+        render(null, body as unknown as HTMLElement);
+    }
+});
+
+test('a slider that was moved away and back shows what holds later', async () => {
+    const {Slider} = await import('../src/parts/controls');
+    const body = new Element('body'), share = signal(50);
+    const Page = () => h(Slider, {value: share.value, change: async () => {}});
+    render(h(Page, {}), body as unknown as HTMLElement);
+    const slider = body.firstChild!;
+    for (const value of [60, 50])
+        Object.assign(slider, {value, valueAsNumber: value}).dispatchEvent(new Event('input'));
+    share.value = 70;
+    await new Promise(done => setTimeout(done, 5));
+    deepEqual(slider.value, 70);
     render(null, body as unknown as HTMLElement);
 });
 

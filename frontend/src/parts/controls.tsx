@@ -7,14 +7,14 @@ import {joined, timeOfDay} from '../core/words';
 import {Icon, type IconName} from './icon';
 import {MenuList} from './menu';
 import {attempt} from './refusal';
-import {saveTyped, type, typed} from './typed';
+import {saveChange, saveTyped, type, typed} from './typed';
 import './controls.css';
 
 /// What a control shows: the player's choice until that holds or is refused, however often the page is drawn meanwhile.
 /// It is saved at once, and a refusal appears beside the control.
 function useChoice<Value>(value: Value, change: (value: Value) => unknown) {
     const chosen = useSignal<Value | null>(null);
-    const choose = (to: Value) => void (chosen.value = to);
+    const choose = (to: Value | null) => void (chosen.value = to);
     const save = async (control: HTMLElement, to: Value) => {
         choose(to);
         await attempt(control, () => change(to));
@@ -95,7 +95,7 @@ function useTyped({label, value, change, isExact}: TypedProps) {
     const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
     const now = useRef({value, change});
     now.current = {value, change};
-    const write = async (text: string) => text !== now.current.value && now.current.change(text);
+    const write = async (text: string) => saveChange(place, text, now.current.value, now.current.change);
     const keep = () => {
         clearTimeout(pause.current);
         if (typed.peek()[place]) void attempt(field.current!, () => saveTyped(place), from);
@@ -152,7 +152,7 @@ interface SliderProps extends Pick<InputHTMLAttributes<HTMLInputElement>, 'min' 
 export function Slider({value, change, pass, ...input}: SliderProps) {
     const {shown, choose, save} = useChoice(value, change);
     const move = ({currentTarget: {valueAsNumber: to}}: TargetedEvent<HTMLInputElement>) => {
-        choose(to);
+        choose(to === value ? null : to);                     // let go of there, it sends no change
         pass?.(to);
     };
     return (

@@ -18,6 +18,19 @@ export const typed = signal<Record<string, Typed>>({});
 
 export const type = (place: string, one: Typed) => void (typed.value = {...typed.peek(), [place]: one});
 
+/// What is being saved, by its place. It counts as what holds there.
+const underWay = new Map<string, {text: string; done: Promise<unknown>}>();
+
+/// Saves a text that differs from what holds.
+export function saveChange(place: string, text: string, held: string, save: (text: string) => unknown) {
+    const last = underWay.get(place);
+    if (text === (last?.text ?? held)) return last?.done;
+    const done = (async () => save(text))().finally(() => underWay.get(place) === mine && underWay.delete(place));
+    const mine = {text, done};
+    underWay.set(place, mine);
+    return done;
+}
+
 /// What is typed meanwhile waits for the next time.
 export async function saveTyped(place: string) {
     const one = typed.peek()[place], isNewest = () => typed.peek()[place]?.text === one.text;
