@@ -65,6 +65,38 @@ test('a question that comes after a wait opens only where the player still is, a
     deepEqual([opened, told.value.map(({text}) => text)], [['Here?'], ['Elsewhere?', 'Over another?']]);
 });
 
+test('a dialog whose player makes room elsewhere is back with its page, after what was asked there', async () => {
+    const {path} = await import('../src/core/route');
+    const {ask, closeDialog, leaveForNow, numberOfShown} = await import('../src/parts/dialog');
+    path.value = '/collections';
+    ask('New collection', null);
+    const first = numberOfShown.value;
+    leaveForNow();
+    path.value = '/storage';
+    deepEqual(numberOfShown.value, 0);
+    ask('Empty it?', null);
+    path.value = '/collections';                              // a link from outside
+    deepEqual(numberOfShown.value, first + 1);
+    closeDialog();
+    ask('Choose games', null);
+    deepEqual(numberOfShown.value, first + 2);
+    closeDialog();
+    deepEqual(numberOfShown.value, first);
+    closeDialog();
+});
+
+test('no refusal offers the way to the page that is there already', async () => {
+    const {Refusal} = await import('../src/core/api');
+    const {path} = await import('../src/core/route');
+    const {explained} = await import('../src/library/advice');
+    for (const [code, to] of [['offline', '/settings'], ['recovery_full', '/marketplace/requests']]) {
+        for (path.value of ['/', to]) {
+            const {remedy} = await explained(new Refusal('No.', code));
+            deepEqual(!remedy, path.value === to);
+        }
+    }
+});
+
 test('what floats stands beside the row of its button where others lie above and below', async () => {
     const {placeBeside} = await import('../src/parts/place');
     const at = (left: number, top: number, width: number, height: number) =>

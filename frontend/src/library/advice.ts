@@ -1,7 +1,7 @@
 // What players can do about a refusal, told behind the core's own sentence.
-import {invoke, type Refusal} from '../core/api';
+import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {PlaySession} from '../core/records';
-import {go} from '../core/route';
+import {go, page} from '../core/route';
 
 const runner = 'Windows programs need a runner: install Wine, or name another one in runner.json in the launcher’s '
     + 'configuration folder.';
@@ -31,19 +31,21 @@ async function isDiskFull() {
 /// The page is the main window's, whichever one asks.
 const openSettings = () => invoke('social_open_library', {target: {screen: 'section', value: 'settings'}});
 
-const leadTo = (label: string, act: () => Promise<unknown>) => ({label, act, isElsewhere: true} as const);
+/// Whoever is there already needs no way.
+const leadTo = (to: string, label: string, act = async (): Promise<unknown> => go(to)): Remedy | undefined =>
+    (page.peek() === to ? undefined : {label, act, isElsewhere: true});
 
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
-    if (code === 'offline') refusal.remedy = leadTo('Open Settings', openSettings);
+    if (code === 'offline') refusal.remedy = leadTo('/settings', 'Open Settings', openSettings);
     // The core refuses whatever it cannot write down, and does not tell why.
     if (['not_written', 'local_recovery_unavailable'].includes(code) && await isDiskFull()) {
         refusal.message += ' The disk is full.';
-        refusal.remedy = leadTo('Make room', async () => go('/storage'));
+        refusal.remedy = leadTo('/storage', 'Make room');
     } else if (advice.has(code)) {
         refusal.message += ` ${advice.get(code)}`;
     }
-    if (isForRequests(refusal)) refusal.remedy = leadTo('Show requests', async () => go('/marketplace/requests'));
+    if (isForRequests(refusal)) refusal.remedy = leadTo('/marketplace/requests', 'Show requests');
     return refusal;
 }
 

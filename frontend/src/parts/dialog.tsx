@@ -15,14 +15,19 @@ interface Open {
     body: ComponentChildren;
     /// Whose library it belongs to; nobody's on the sign-in page.
     player: string | null;
-    /// The page on which it waits for the player, who has left it to mend something.
-    waitsOn: Signal<string>;
+    /// The page over which it was asked.
+    from: string;
+    /// There it waits for the player, who has left it to mend something.
+    waits: Signal<boolean>;
 }
 
 /// Each lies over those before it, which wait with all that was filled in. When a session ends, the player's wait until
 /// he is back.
 const open = signal<Open[]>([]);
-const isHere = (one: Open) => one.player === player.value && (one.waitsOn.value || page.value) === page.value;
+const isHere = (one: Open): boolean => one.player === player.value && (!one.waits.value || isBack(one));
+/// What was asked elsewhere since is answered first: it would lie below.
+const isBack = ({number, from}: Open) => from === page.value
+    && !open.value.some(one => one.number > number && one.from !== from && isHere(one));
 const shown = computed(() => open.value.filter(isHere).at(-1));
 /// A picture or film fills the window. It shows what is refused there by itself.
 export const isFilled = signal(false);
@@ -35,7 +40,7 @@ let asked = 0;
 /// Shows a dialog over the page until it is closed, in place of the one that asked the same before.
 export function ask(title: string, body: ComponentChildren) {
     const by = player.peek(), others = open.peek().filter(one => one.title !== title || one.player !== by);
-    open.value = [...others, {number: ++asked, title, body, player: by, waitsOn: signal('')}];
+    open.value = [...others, {number: ++asked, title, body, player: by, from: page.peek(), waits: signal(false)}];
 }
 
 /// For a question that comes after a wait, which begins now. It opens only if the player is still here by then, and not
@@ -52,7 +57,7 @@ export function prepareQuestion() {
 export const closeDialog = () => close(shown.peek() ?? open.peek().at(-1));
 
 /// For whoever has to go elsewhere first: all that is open here waits until he is back.
-const leaveForNow = () => open.peek().filter(isHere).forEach(({waitsOn}) => (waitsOn.value = page.peek()));
+export const leaveForNow = () => open.peek().filter(isHere).forEach(({waits}) => (waits.value = true));
 
 const remove = (done?: Open) => void (open.value = open.peek().filter(one => one !== done));
 
