@@ -31,9 +31,10 @@ test('marks in a line are shown as they are meant, and what only looks like one 
         'a **b** __c__ `d`': ['a ', strong('b'), ' ', strong('c'), ' ', code('d')],
         '[a b](https://x.org/y "Title") c': [link('a b', 'https://x.org/y'), ' c'],
         'see https://www.x.org/y, or (http://z.org)':
-            ['see ', link('x.org/y,', 'https://www.x.org/y,'), ' or (', link('z.org', 'http://z.org'), ')'],
+            ['see ', link('x.org/y', 'https://www.x.org/y'), ', or (', link('z.org', 'http://z.org'), ')'],
         '**https://x.org/a** `b`': [strong('https://x.org/a'), ' ', code('b')],
-        '[a](file:b) [c] ** `` [](https:d) e*f*': ['[a](file:b) [c] ** `` [](https:d) e*f*'],
+        '[a](file:b) [c] ** `` [](d) e*f*': ['[a](file:b) [c] ** `` [](d) e*f*'],
+        '[](https://x.org/badge) as in https://...': [' as in ', 'https://', '...'],
     };
     for (const [line, pieces] of Object.entries(lines)) deepEqual(piecesOf(line).filter(Boolean), pieces, line);
 });
@@ -47,6 +48,7 @@ test('a long text is read in a moment, whatever a stranger fills it with', () =>
         ...repeated.map(many),
         `## x ${many('#')}x`, `- ${many(' ')}x\u2028y`, `#${many(' ')}x\u2028y`, `# a${many(' ')}b`,
         `---${many(' ')}x`, `${many('-')}x`, `${many('[')}](https:a`, `${many('[')}](https: a)`,
+        `${many('[](https:').repeat(2)})`,
     ];
     for (const text of texts) {
         const begin = performance.now();

@@ -96,16 +96,23 @@ export function blocksOf(notes: string, hasTags = true): Block[] {
     return blocks;
 }
 
+/// A sentence may end with an address.
+function bareAddress(at: number, mark: string): [piece: Piece, end: number] {
+    let {length} = mark;
+    while ('.,;:!?\'"]'.includes(mark[length - 1])) --length;
+    const to = mark.slice(0, length), text = to.replace(/^https?:\/\/(www\.)?/, '');
+    return [text ? {kind: 'link', text, to} : to, at + length];
+}
+
 /// What a mark begins, and where that ends.
 function markedAt(at: number, mark: string, text: string, find: Find): [piece: Piece, end: number] | undefined {
-    if (mark.startsWith('http'))
-        return [{kind: 'link', text: mark.replace(/^https?:\/\/(www\.)?/, ''), to: mark}, at + mark.length];
+    if (mark.startsWith('http')) return bareAddress(at, mark);
     if (mark === '[') {
         const ends = bracketsAt(at, text, find), address = /https?:[^)\s]+/y;
         address.lastIndex = ends ? ends.words + 2 : text.length;
         const to = address.exec(text)?.[0];
-        return ends && to && ends.words > at + 1
-            ? [{kind: 'link', text: text.slice(at + 1, ends.words), to}, ends.address + 1] : undefined;
+        const words = text.slice(at + 1, ends?.words);        // none, where they were a picture
+        return ends && to ? [words && {kind: 'link', text: words, to}, ends.address + 1] : undefined;
     }
     const begin = at + mark.length, end = find(mark, mark === '`' ? begin : begin + 1);
     return end > begin && end < Infinity
