@@ -6,6 +6,7 @@ import {clock, dayName} from '../core/words';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {confirm} from '../parts/dialog';
+import {Outward} from '../parts/links';
 import {Menu} from '../parts/menu';
 import type {Person, Post} from './answers';
 import {Avatar} from './avatar';
@@ -64,7 +65,7 @@ const link = /(https?:\/\/\S*[^\s.,;:!?'")\]])/;
 
 /// Every other piece of the text is a link.
 const Text = ({text}: {text: string}) => !!text && (
-    <p>{text.split(link).map((piece, at) => (at % 2 ? <a key={at} href={piece}>{piece}</a> : piece))}</p>
+    <p>{text.split(link).map((piece, at) => (at % 2 ? <Outward key={at} to={piece}>{piece}</Outward> : piece))}</p>
 );
 
 /// Heard only: who sees the page knows it by side and colour.

@@ -3,12 +3,13 @@ import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
 import {Button} from './button';
+import {Outward} from './links';
 import {blocksOf, piecesOf, type Block} from './marked-up';
 import './release-notes.css';
 
 const inline = (text: string): ComponentChildren[] => piecesOf(text).map(piece => {
     if (typeof piece === 'string') return piece;
-    if (piece.kind === 'link') return <a href={piece.to}>{piece.text}</a>;
+    if (piece.kind === 'link') return <Outward to={piece.to}>{piece.text}</Outward>;
     return piece.kind === 'code' ? <code>{piece.text}</code> : <strong>{piece.text}</strong>;
 });
 

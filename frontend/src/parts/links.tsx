@@ -1,4 +1,5 @@
 // Links out of the launcher open in the player's browser.
+import type {ComponentChildren} from 'preact';
 import {invoke} from '../core/api';
 import {attempt} from './refusal';
 
@@ -8,3 +9,7 @@ addEventListener('click', event => {
     event.preventDefault();
     void attempt(link, () => invoke('plugin:opener|open_url', {url: link.href}));
 });
+
+/// Above a game no browser opens: there it is text, and no step for the keyboard.
+export const Outward = ({to, children}: {to: string; children: ComponentChildren}) =>
+    (window.__tolvu?.window === 'game-overlay' ? <>{children}</> : <a href={to}>{children}</a>);
