@@ -39,14 +39,18 @@ interface Props {
     atOnce?: number;
 }
 
+/// How far the player has read on in a text, for when they come back to it.
+const readTo = new Map<string, number>();
+
 /// A text is read when it comes, not at each drawing of its page.
 export function ReleaseNotes({notes, hasTags, atOnce = 30_000}: Props) {
-    const most = useSignal(atOnce), now = most.value;
+    const most = useSignal(readTo.get(notes) ?? atOnce), now = most.value;
+    const readOn = () => void readTo.set(notes, most.value += 30_000);
     return useMemo(() => (
         <div class="notes">
             {blocksOf(beginning(notes, now), hasTags).map(draw)}
             {notes.length > now && (
-                <div class="buttons"><Button onClick={() => (most.value += 30_000)}>Read on</Button></div>
+                <div class="buttons"><Button onClick={readOn}>Read on</Button></div>
             )}
         </div>
     ), [notes, hasTags, now]);
