@@ -75,10 +75,11 @@ test('an edition of a guide is not taken for the newest, nor the newest for it',
     begin();
     const guides = areaNamed('guides')!, edition = 'id=item-8&edition=7';
     const told = () => ['item-8', edition].map(id => [itemOf(guides, id)?.text, itemOf(guides, id)?.count]);
-    service.answer = {item: {id: 'item-8', title: 'Trains', text: 'New', count: 1}};
-    await lookAtItem(guides, 'item-8');
     service.answer = {item: {id: 'item-8', title: 'Trains', text: 'Old', count: 1}};
     await lookAtItem(guides, edition);
+    deepEqual(itemOf(guides, 'item-8'), undefined);
+    service.answer = {item: {id: 'item-8', title: 'Trains', text: 'New', count: 1}};
+    await lookAtItem(guides, 'item-8');
     deepEqual(told(), [['New', 1], ['Old', 1]]);
     service.answer = {item: {id: 'item-8', title: 'Trains', text: 'New', count: 2}};
     await change(guides, 'keep', {id: 'item-8', on: true});

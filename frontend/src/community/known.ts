@@ -23,9 +23,12 @@ const opened = ownedByPlayer<Record<string, Item>>({});
 const nameOfList = ({area, game, words}: Question) => `${area.name} ${game} ${words}`;
 const nameOf = (area: Area, id: string) => `${area.name} ${id}`;
 
+/// An earlier text of a guide. It stays as it was, and is not taken for the newest.
+const isEdition = (id: string) => id.includes('&edition=');
+
 const isOf = ({name}: Area) => ([place]: [string, unknown]) => place.startsWith(`${name} `);
 const allOf = <Known>(area: Area, known: Record<string, Known>) =>
-    Object.entries(known).filter(isOf(area)).map(([, one]) => one);
+    Object.entries(known).filter(isOf(area)).filter(([name]) => !isEdition(name)).map(([, one]) => one);
 
 export const listOf = (question: Question): Listed | undefined => lists.value[nameOfList(question)];
 
@@ -83,9 +86,6 @@ export async function lookFurther(question: Question) {
     if (now?.more === known.more)
         keepList(question, {items: [...now.items, ...without(next.items, now.items)], more: next.more});
 }
-
-/// An earlier text of a guide. It stays as it was, and is not taken for the newest.
-const isEdition = (id: string) => id.includes('&edition=');
 
 /// In every place where it stands; without `now` it is gone. Lists keep the line that they have of a longer text.
 function learn(area: Area, id: string, now: Item | null) {
