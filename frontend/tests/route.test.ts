@@ -25,3 +25,18 @@ test('whoever comes back from a form goes on where they were', async () => {
     path.value = '/discussion/trains';
     deepEqual(returnTo(), 2000);
 });
+
+test('a link from outside leads to what it names, also where the player has been or still is', async () => {
+    const {follow, followed, leaveAt, path, returnTo} = await import('../src/core/route');
+    const answer = '/discussion/trains/an-answer';
+    path.value = answer;
+    for (const isStillThere of [false, true]) {
+        leaveAt(2000);
+        if (!isStillThere) path.value = '/downloads';
+        const before = followed.value;
+        follow(answer);
+        deepEqual(followed.value > before, isStillThere);
+        path.value = answer;
+        deepEqual(returnTo(), 0);
+    }
+});

@@ -1,10 +1,10 @@
 import type {ComponentChildren} from 'preact';
-import {useSignal} from '@preact/signals';
-import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
+import {useSignal, type ReadonlySignal} from '@preact/signals';
+import {useEffect, useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {nextFrame} from '../core/keyboard';
-import {goInstead, path, place, place2} from '../core/route';
+import {followed, goInstead, path, place, place2, returnTo} from '../core/route';
 import {ago, appointment, count, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -13,6 +13,7 @@ import {Progress} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
 import {ReleaseNotes} from '../parts/release-notes';
+import {keepStill} from '../parts/still';
 import {Unshown} from '../parts/unshown';
 import {addressOf, areaNamed, areas, creators, people, type Area} from './areas';
 import {Form, Lost, type Purpose} from './form';
@@ -197,24 +198,10 @@ function Answer({area, id}: {area: Area; id: string}) {
     );
 }
 
-/// New answers come in above the field for the player's own. While they write, it stays under their eyes.
-function useHeldField(posts: Post[]) {
-    const section = useRef<HTMLElement>(null), drawn = useRef(posts);
-    const field = drawn.current === posts ? null : section.current?.querySelector('textarea:focus');
-    const placeOfField = () => field?.getBoundingClientRect().top ?? 0, before = placeOfField();
-    useLayoutEffect(() => {
-        drawn.current = posts;
-        if (field && before < innerHeight) field.closest('.scroller')!.scrollTop += placeOfField() - before;
-    }, [posts]);
-    return section;
-}
-
-const noPosts: Post[] = [];
-
 function Posts({area, item, news}: Props & {news: string}) {
-    const {words, verbs} = area, posts = item.posts ?? noPosts, section = useHeldField(posts);
+    const {words, verbs} = area, posts = item.posts ?? [];
     return (posts.length > 0 || verbs.say) && (
-        <section ref={section}>
+        <section>
             <h2>{words.posts}</h2>
             <ol class="posts">
                 {posts.map(post => (
@@ -239,12 +226,23 @@ function useNews(area: Area, id: string) {
     return {news: news.value ?? '', look};
 }
 
-/// Shows a part of it, once that is drawn and the page has found its own place.
-function useShown(id: string) {
+/// Shows a part of the page, once that is drawn and the page has found its own place. Whoever comes back to what a link
+/// named goes on where they were.
+function useShown(linked: string, news: string) {
+    const page = useRef<HTMLElement>(null), still = useRef<ReturnType<typeof keepStill>>(null), {value: turn} = followed;
+    const isBack = useMemo(() => returnTo() > 0, [turn, linked]), id = isBack ? news : linked || news;
+    useLayoutEffect(() => {
+        still.current = keepStill(page.current!);
+        return still.current.end;
+    }, []);
     useEffect(() => {
-        const show = () => document.getElementById(id)?.scrollIntoView({block: 'center'});
+        const show = () => {
+            const part = document.getElementById(id);
+            if (part) still.current!.show(part);
+        };
         if (id) void nextFrame().then(nextFrame).then(show);
-    }, [id]);
+    }, [id, turn]);
+    return page;
 }
 
 /// What the player was writing about something that is gone.
@@ -264,6 +262,35 @@ function Unsent({area, id}: {area: Area; id: string}) {
     ) : null;
 }
 
+interface WholeProps extends Props {
+    /// The service has told all of it.
+    isWhole: boolean;
+    /// Which part of it was linked to.
+    linked: string;
+    news: string;
+    refusal: ReadonlySignal<string>;
+    look: () => Promise<void>;
+}
+
+function Whole({area, item, isWhole, linked, news, refusal, look}: WholeProps) {
+    const page = useShown(isWhole ? linked : '', isWhole ? news : ''), text = item.text || area !== people && item.about;
+    return (
+        <article ref={page} class="page item">
+            <Head area={area} item={item} />
+            {refusal.value && <Unshown refusal={refusal} look={look} />}
+            {area === people && <Person item={item} />}
+            {area === creators && <CreatorPictures item={item} />}
+            {text && <Written text={text} />}
+            {isWhole ? (
+                <>
+                    <Parts area={area} item={item} />
+                    <Posts area={area} item={item} news={news} />
+                </>
+            ) : !refusal.value && <Progress label="The rest is on its way" />}
+        </article>
+    );
+}
+
 /// One item, whatever it is, or the next of the player's own. Behind its own address stands what is done with it, or
 /// what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
@@ -271,8 +298,6 @@ function Opened({area, id}: {area: Area; id: string}) {
     const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
     const isNew = place2.value === 'new', isThere = isWhole(area, id);
     const purpose = isNew ? 'change' : purposes.find(one => one === what);
-    const isPart = item?.items?.some(part => part.id === id);              // a group is found by its events too
-    useShown(isThere && !purpose ? what || (isPart ? id : news) : '');
     if (id === 'new') return <Form area={area} purpose="write" />;
     if (!item || purpose && !isThere)
         return (
@@ -286,21 +311,10 @@ function Opened({area, id}: {area: Area; id: string}) {
             </div>
         );
     if (purpose) return <Form area={area} purpose={purpose} item={item} postId={postId} />;
-    const text = item.text || area !== people && item.about;
+    const isPart = item.items?.some(part => part.id === id);               // a group is found by its events too
     return (
-        <article class="page item">
-            <Head area={area} item={item} />
-            {refusal.value && <Unshown refusal={refusal} look={look} />}
-            {area === people && <Person item={item} />}
-            {area === creators && <CreatorPictures item={item} />}
-            {text && <Written text={text} />}
-            {isThere ? (
-                <>
-                    <Parts area={area} item={item} />
-                    <Posts area={area} item={item} news={news} />
-                </>
-            ) : !refusal.value && <Progress label="The rest is on its way" />}
-        </article>
+        <Whole area={area} item={item} isWhole={isThere} linked={what || (isPart ? id : '')} news={news}
+            refusal={refusal} look={look} />
     );
 }
 

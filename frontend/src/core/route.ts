@@ -8,7 +8,8 @@ export const place2 = computed(() => path.value.split('/')[2] ?? '');
 /// What is filled in about something is a page of its own: whoever comes back from it goes on where they were.
 const form = /^(\/[^/]*){2}\/(add|change|report)(?![^/])/;
 /// The address without the part that only turns to another sheet of the same page.
-export const page = computed(() => (form.test(path.value) ? path.value : path.value.split('/', 3).join('/')));
+const pageAt = (path: string) => (form.test(path) ? path : path.split('/', 3).join('/'));
+export const page = computed(() => pageAt(path.value));
 
 export const go = (to: string) => void (location.hash = to);
 /// "Back" then does not lead here again.
@@ -21,6 +22,16 @@ export const leaveAt = (top: number) => void scrolled.set(page.peek(), {sheet: p
 export function returnTo(): number {
     const last = scrolled.get(page.peek());
     return last?.sheet === path.peek() ? last.top : 0;
+}
+
+/// Counts links that led to where the player is already.
+export const followed = signal(0);
+
+/// For links from outside: they lead to what they name, not to where the player was on that page.
+export function follow(to: string) {
+    scrolled.delete(pageAt(to));
+    if (to === path.peek()) ++followed.value;
+    else go(to);
 }
 
 addEventListener('hashchange', () => (path.value = read()));

@@ -3,7 +3,7 @@ import {computed, effect} from '@preact/signals';
 import {pageInCommunity} from '../community/arrivals';
 import {invoke, listen} from '../core/api';
 import type {LibraryTarget, SharedCollection} from '../core/records';
-import {go} from '../core/route';
+import {follow, go} from '../core/route';
 import {account, refresh} from '../core/state';
 import {sync} from '../library/layout-sync';
 import {gameWithPacks} from '../library/workshop';
@@ -50,7 +50,7 @@ const isAboutFriends = ({screen, value}: LibraryTarget) => screen === 'people' &
 async function open(target: LibraryTarget | null) {
     if (!target) return;
     const inCommunity = pageInCommunity(target);
-    if (inCommunity) go(inCommunity);
+    if (inCommunity) follow(inCommunity);
     else if (target.screen === 'game') go(`/game/${target.value}`);
     else if (target.screen === 'game-rtx') go(`/game/${target.value}/launch/picture`);
     else if (target.screen === 'library-collection') await openShared(target.value);
