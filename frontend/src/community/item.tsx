@@ -294,10 +294,14 @@ function Whole({area, item, isWhole, linked, news, refusal, look}: WholeProps) {
 /// One item, whatever it is, or the next of the player's own. Behind its own address stands what is done with it, or
 /// what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
-    const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id);
+    const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id), last = useRef(item);
     const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
     const isNew = place2.value === 'new', isThere = isWhole(area, id);
     const purpose = isNew ? 'change' : purposes.find(one => one === what);
+    last.current = item ?? last.current;
+    const isGone = !item && !!last.current;
+    // A change may have found it gone; why, the service tells here.
+    useEffect(() => void (isGone && !refusal.peek() && look()), [isGone]);
     if (id === 'new') return <Form area={area} purpose="write" />;
     if (!item || purpose && !isThere)
         return (
@@ -307,7 +311,7 @@ function Opened({area, id}: {area: Area; id: string}) {
                         {area.list && <a class="button plain" href={`#${area.list}`}>{area.words.title}</a>}
                     </Unshown>
                 ) : <Progress label="It is on its way" />}
-                {refusal.value && <Unsent area={area} id={id} />}
+                {refusal.value && <Unsent area={area} id={last.current?.id ?? id} />}
             </div>
         );
     if (purpose) return <Form area={area} purpose={purpose} item={item} postId={postId} />;
