@@ -1,5 +1,5 @@
 import {signal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
+import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import type {OverlayOverview} from '../core/records';
@@ -64,8 +64,23 @@ function GamePanel({title, body, conversationHandle: handle, write}: Panel & {wr
     );
 }
 
+/// There may be nothing in it that takes the focus, and so the keys.
+function useScrollingKeys() {
+    const page = useRef<HTMLDivElement>(null);
+    useEffect(() => {
+        const scroll = ({key, target}: KeyboardEvent) => {
+            const room = page.current, by = {PageDown: .9, PageUp: -.9}[key];
+            if (by && room && !room.contains(target as Node)) room.scrollTop += by * room.clientHeight;
+        };
+        addEventListener('keydown', scroll);
+        return () => removeEventListener('keydown', scroll);
+    }, []);
+    return page;
+}
+
 /// What the game tells, how far the player is in it, and what is new.
 export function OverlayGame({write}: {write: (to: string) => void}) {
+    const page = useScrollingKeys();
     useEffect(() => watch(5, look), []);
     const {preview, ended, title = '', achievements = [], progressMessage, release, pluginPanels = []} = overview.value;
     if (refusal.value) return <Empty title={refusal.value} />;
@@ -74,7 +89,7 @@ export function OverlayGame({write}: {write: (to: string) => void}) {
     if (title && !achievements.length && !release && !pluginPanels.length)
         return <Empty title="No achievements or news here"><p>Your captures, friends and notes are above.</p></Empty>;
     return (
-        <div class="above-game">
+        <div ref={page} class="above-game">
             {pluginPanels.map((panel, at) => <GamePanel key={at} {...panel} write={write} />)}
             {achievements.length > 0 && <Achievements game={title} all={achievements} message={progressMessage} />}
             {release && (
