@@ -34,6 +34,10 @@ test('a link that came too early leaves nothing behind that follows every messag
     await pause();
     deepEqual(asked, 0);
     told.value = [];
+    window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
+    await pause();
+    deepEqual([asked, told.value.map(({text}) => text)], [0, ['This opens as soon as you are online.']]);
+    told.value = [];
 });
 
 test('shortcuts and links that came before the player was known are taken each time they are', async () => {
@@ -70,7 +74,9 @@ test('shortcuts and links that came before the player was known are taken each t
 
 test('links lead to the very thing that they name', async () => {
     const {receive} = await import('../src/frame/arrivals');
+    const {account} = await import('../src/core/state');
     receive();
+    account.value = {phase: 'signed-in'} as typeof account.value;
     for (const [screen, value, expected] of [
         ['game-rtx', 'boats', '/game/boats/launch/picture'], ['people', 'mira-lund', '/person/mira-lund'],
         ['section', 'profile', '/person'], ['guides', 'boats', '/community/guides/boats'],

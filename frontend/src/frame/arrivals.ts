@@ -62,7 +62,11 @@ async function open(target: LibraryTarget | null) {
     else tell('This part of Tolvu is not available yet.');
 }
 
-const openTarget = async () => open(await invoke('take_social_library_target'));
+/// What is asked for offline waits in the core, which would ask for a sign-in.
+async function openTarget() {
+    if (account.value?.phase === 'offline') throw new Error('This opens as soon as you are online.');
+    await open(await invoke('take_social_library_target'));
+}
 
 /// Plays the games of all shortcuts that wait: one event may stand for several.
 async function playShortcuts() {
@@ -85,7 +89,7 @@ export function receive() {
     const phase = computed(() => account.value?.phase);
     effect(() => {
         if (phase.value !== 'signed-in' && phase.value !== 'offline') return;
-        takeBack();                                           // it told that a sign-in is missing
+        takeBack();                                           // it told what was missing
         if (phase.value === 'signed-in') openTarget().catch(complain);
         playShortcuts().catch(complain);
     });
