@@ -1,4 +1,5 @@
 #include "catalogue/games.h"
+#include "downloads/queue.h"
 #include "json/read.h"
 #include "launch/state.h"
 #include "preferences/download_window.h"
@@ -138,7 +139,7 @@ TEST_CASE("who is signed out finds their way back from the tray, and quits there
     CHECK(launcher.wait() == 0);
 }
 
-TEST_CASE("who has signed out is asked before a preview ends with the launcher") {
+TEST_CASE("who has signed out is asked before a preview or a download ends with the launcher") {
     Desktop desktop;
     Profile profile;
     community::LibraryPages pages(*desktop.shell, std::nullopt);
@@ -152,9 +153,19 @@ TEST_CASE("who has signed out is asked before a preview ends with the launcher")
         preview.process = platform::Process::start({"/bin/sleep", {"60"}}).value();
         preview.launch.owner.emplace();
     }
-    tray::Actions({*desktop.shell, profile.store, pages, chat}).run("tolvu-quit");
+    const tray::Actions tray({*desktop.shell, profile.store, pages, chat});
+    tray.run("tolvu-quit");
     CHECK(desktop.shell->window(shell::main_window.label)->visible);
     (*profile.store.lock())->launch->games.begin()->second.process.stop();
+
+    desktop.shell->hide(shell::main_window.label);
+    {
+        auto core = profile.store.lock();
+        (*core)->launch->games.clear();
+        (*core)->downloads->stored.touch([](auto& now) { now.jobs.push_back({.status = downloads::Status::queued}); });
+    }
+    tray.run("tolvu-quit");
+    CHECK(desktop.shell->window(shell::main_window.label)->visible);
 }
 
 TEST_CASE("the rows of the tray's menu lead to their pages and steer the downloads") {

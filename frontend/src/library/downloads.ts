@@ -2,17 +2,25 @@
 import {effect, signal} from '@preact/signals';
 import {longWork} from '../core/long-work';
 import type {Job} from '../core/records';
-import {downloads} from '../core/state';
+import {downloads, isLoaded} from '../core/state';
 import {joined} from '../core/words';
 import {isGoing, share} from './jobs';
 
 const isAsked = ({origin}: Job) => origin === 'manual';
 
+/// After a sign-out they go on, but no page hears how far they are.
+const known = signal<Job[]>([]);
+effect(() => {
+    if (isLoaded.value) known.value = downloads.value;
+});
+
 longWork({
     endsWith: 'launcher',
     /// The core leaves it to the player when his own ones go on, however they stand.
     loss: () => {
-        const jobs = downloads.value.filter(isGoing), mine = jobs.filter(isAsked).length;
+        const jobs = known.value.filter(isGoing), mine = jobs.filter(isAsked).length;
+        if (!isLoaded.value)
+            return mine > 0 && 'What is still being downloaded stops now. After the next start it waits for “Resume”.';
         return joined('\n',
             mine === 1 && 'A download is not finished. After the next start it waits until you press “Resume”.',
             mine > 1 && `${mine} downloads are not finished. After the next start they wait until you press “Resume”.`,

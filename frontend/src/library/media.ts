@@ -59,9 +59,11 @@ export const coverFor = ({spoiler, audience, warnings}: MediaItem) =>
 export const copies = signal<ReadonlyMap<string, MediaCopy>>(new Map());
 export const learn = (copy: MediaCopy) => void (copies.value = new Map(copies.peek()).set(copy.hash, copy));
 
+/// How many items are on their way to be kept.
+const coming = signal(0);
 export const hearOfCopies = longWork({
     endsWith: 'launcher',
-    loss: () => [...copies.value.values()].some(({downloading}) => downloading)
+    loss: () => coming.value > 0
         && 'Something that you keep offline is not here yet. That ends now, and goes on when you keep it again.',
 });
 
@@ -101,12 +103,15 @@ const stopped = new Set<string>();
 export async function keep(item: Shown) {
     const files = filesOf(item), {kept} = await mediaCache('summary');
     stopped.delete(files[0]);
+    ++coming.value;
     try {
         for (const hash of files) await ask('save', hash);
     } catch (refusal) {
         await letGo(files.filter(hash => !kept.includes(hash))).catch(() => {});
         await lookAt(item);
         if (!stopped.has(files[0])) throw refusal;
+    } finally {
+        --coming.value;
     }
 }
 

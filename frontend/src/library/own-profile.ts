@@ -1,10 +1,11 @@
 // What the player shows on the own profile, and what is on its way there.
 import {signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
+import {longWork} from '../core/long-work';
 import * as memory from '../core/memory';
 import {list, optional, received, record, text} from '../core/received';
 import type {Audience, Capture, OwnProfile, ProfileItem, VideoDetails} from '../core/records';
-import {account} from '../core/state';
+import {account, player} from '../core/state';
 
 const items = list(record<ProfileItem>({id: text, title: text}));
 
@@ -79,6 +80,25 @@ interface Kept extends Video {
 
 /// No video takes longer. What is older went with a launcher that was closed, and waits for the player.
 const longest = 3_600_000;
+const isSent = ({sentAt = 0}: Kept) => Date.now() - sentAt < longest;
+
+/// What an overlay has sent off, which may be closed by now: the core is at it, or has ended.
+function sentOff() {
+    const last = player.peek() && memory.readRecord<Kept>(placeOfVideo());
+    return last && !last.isLeft && isSent(last) ? last : undefined;
+}
+
+longWork({
+    endsWith: 'session',
+    loss: () => sentOff() && `If “${sentOff()!.details.title}” is still on its way to your profile, that ends now. `
+        + 'It begins anew when you open the overlay.',
+    look: async () => {
+        const last = sentOff(), patience = new Promise<null>(done => setTimeout(done, 2000, null));
+        const films = last && await Promise.race([ownFilms(), patience]);
+        const isThere = films?.items.some(({id}) => id === last!.details.id);
+        if (isThere) memory.write(placeOfVideo(), JSON.stringify({...last, sentAt: 0}));
+    },
+});
 
 function keep(next: Video, state: Omit<Kept, keyof Video> = {}) {
     memory.write(placeOfVideo(), JSON.stringify({...next, ...state}));
@@ -121,13 +141,13 @@ export async function send(next: Video) {
 export async function lookAtVideo() {
     const before = memory.readRecord<Kept>(placeOfVideo());
     if (!before || isAsking) return;
-    const {sentAt = 0, isLeft, ...last} = before, isSent = Date.now() - sentAt < longest;
-    keep(last, {isLeft, sentAt: isSent ? sentAt : undefined});
+    const {sentAt, isLeft, ...last} = before, wasSent = isSent(before);
+    keep(last, {isLeft, sentAt: wasSent ? sentAt : undefined});
     const kept = memory.read(placeOfVideo());
     const films = await ownFilms().catch(() => null), there = films?.items.find(({id}) => id === last.details.id);
     if (isAsking || memory.read(placeOfVideo()) !== kept) return;  // he has decided otherwise
     if (there && !isLeft && isFor(last.details.audience, there)) end(there.title, there.id);
-    else if (isSent) await send(last);
+    else if (wasSent) await send(last);
     else if (there) await remove('profile-videos', there.id).catch(() => {});  // not what he chose last
     else if (isLeft && films) end();
 }

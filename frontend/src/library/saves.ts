@@ -2,9 +2,11 @@
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
+import {longWork} from '../core/long-work';
 import {list, number, orNone, received, record, text, time} from '../core/received';
 import {account, runningOf} from '../core/state';
 import {count} from '../core/words';
+import {gameOf} from './games';
 
 export const gameWithSaves = 'freedoom-1';
 
@@ -150,6 +152,12 @@ export function unsettledIn(slots: Slot[]): {text: string; brief: string; isConf
 }
 export const unsettled = computed(() => unsettledIn(slots.value));
 export const areGoingUp = computed(() => slots.value.some(({next}) => next === 'now'));
+
+longWork({
+    endsWith: 'session',
+    loss: () => areGoingUp.value && `The last saves of ${gameOf(gameWithSaves).title} are not in the cloud yet. `
+        + 'Until you are back here, your other PCs have older ones.',
+});
 
 /// Only one game has saves in the cloud.
 export const unsettledOf = (gameId: string) => (gameId === gameWithSaves ? unsettled.value : null);
