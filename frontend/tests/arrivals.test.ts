@@ -85,6 +85,7 @@ test('links lead to the very thing that they name', async () => {
         ['discussion', {threadId: 'a', postId: null}, '/discussion/a'],
         ['discussion', {threadId: 'a', postId: 'b'}, '/discussion/a/b'],
         ['community-group', {groupId: 'a', section: 'events', itemId: 'b'}, '/group/a/b'],
+        ['community-group', {groupId: 'a', section: 'events', itemId: ''}, '/group/a/events'],
         ['community-group', {groupId: 'a', section: 'overview', itemId: ''}, '/group/a'],
         ['playtest-round', {gameId: 'boats', campaignId: 'a'}, '/playtest/gameId=boats&campaignId=a'],
         ['playtest-invitation', {gameId: 'boats', invitationId: 'a'}, '/playtest/gameId=boats&invitationId=a'],

@@ -21,7 +21,8 @@ export function pageInCommunity({screen, value}: LibraryTarget): string | undefi
         case 'guide-edition':
             return addressBy(guides, {id: value.id, ...value.edition && {edition: `${value.edition}`}});
         case 'discussion': return addressBy(discussions, {id: value.threadId}) + part(value.postId);
-        case 'community-group': return addressBy(groups, {id: value.groupId}) + part(value.itemId);
+        case 'community-group':
+            return addressBy(groups, {id: value.groupId}) + part(value.itemId || value.section.replace('overview', ''));
         case 'playtest-round': case 'playtest-invitation': return addressBy(playtests, value);
         case 'inbox': return inboxes[value];
         case 'section': return value === 'profile' ? '/person' : undefined;

@@ -127,7 +127,7 @@ function Parts({area, item}: Props) {
     const canAdd = verbs.add && (item.mine || keepersAdd && item.kept);
     return (parts.length > 0 || canAdd) && (
         <section>
-            <h2>
+            <h2 id="events">
                 {words.parts}
                 {canAdd && <a class="button plain" href={`#/${page}/${item.id}/add`}>{words.add}</a>}
             </h2>
@@ -202,7 +202,7 @@ function Posts({area, item, news}: Props & {news: string}) {
     const {words, verbs} = area, posts = item.posts ?? [];
     return (posts.length > 0 || verbs.say) && (
         <section>
-            <h2>{words.posts}</h2>
+            <h2 id="posts">{words.posts}</h2>
             <ol class="posts">
                 {posts.map(post => (
                     <Said key={post.id} area={area} whole={item} post={post} isNews={post.id === news} />

@@ -641,7 +641,7 @@ export type LibraryTarget =
     | {screen: 'guides' | 'creator' | 'catalogue-creator' | 'private-preview'; value: string}
     | {screen: 'guide-edition'; value: {id: string; edition: number | null}}
     | {screen: 'discussion'; value: {threadId: string; postId: string | null}}
-    | {screen: 'community-group'; value: {groupId: string; itemId: string}}
+    | {screen: 'community-group'; value: {groupId: string; section: string; itemId: string}}
     | {screen: 'playtest-round'; value: {gameId: string; campaignId: string}}
     | {screen: 'playtest-invitation'; value: {gameId: string; invitationId: string}}
     | {screen: 'library-collection'; value: SharedCollection}
