@@ -3,12 +3,12 @@ import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
 import {account} from '../src/core/state';
-import {started} from '../src/library/play';
+import {play, saveLaunchOptions, started} from '../src/library/play';
 
 test('what puts a refused start right is offered where it can be done; offline, that is to go online first', async () => {
     const refused = async (phase: string, code?: string) => {
         account.value = {phase} as typeof account.value;
-        const start = Promise.reject(Object.assign(new Refusal('It changed.'), {code}));
+        const start = () => Promise.reject(Object.assign(new Refusal('It changed.'), {code}));
         const {message, remedy} = await started('openttd', start).then(() => null!, (refusal: Refusal) => refusal);
         return [message, remedy?.label];
     };
@@ -20,4 +20,20 @@ test('what puts a refused start right is offered where it can be done; offline, 
         deepEqual(await refused('offline', code), offline);
     }
     deepEqual(await refused('offline'), ['It changed.', undefined]);
+});
+
+test('a game starts with the arguments that were typed right before', async () => {
+    const asked: string[] = [];
+    const answers: Record<string, unknown> = {
+        snapshot: {entries: [{gameId: 'openttd', versionLabel: '15.3'}], preferences: {games: {}}, running: []},
+        game_launch_profiles: {defaultArguments: ''},
+    };
+    const fetch = async (address: string) => {
+        const command = address.replace('/ipc/', '');
+        asked.push(command);
+        return Response.json(answers[command] ?? null);
+    };
+    Object.assign(globalThis, {fetch});
+    await Promise.all([saveLaunchOptions('openttd', {arguments: '-f'}), play('openttd')]);
+    deepEqual(asked.filter(one => one !== 'snapshot'), ['game_launch_profiles', 'save_launch_options', 'launch_game']);
 });

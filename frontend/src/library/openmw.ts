@@ -191,7 +191,7 @@ export const checkFiles = (profileId: string) => inTurn(profileId, 'Checking eve
 /// Once an import is whole: no mod can be added while the game runs.
 export const playProfile = (profileId: string) => changes(() =>
     inTurn(profileId, 'Checking every file, then starting OpenMW', () =>
-        started(openmw, invoke('mod_profile_launch', {profileId}))));
+        started(openmw, () => invoke('mod_profile_launch', {profileId}))));
 
 /// The archive of which the player chooses parts now.
 export const planToChoose = signal<ImportPlan | null>(null);

@@ -3,7 +3,9 @@ import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {go} from '../core/route';
 import {goOnline} from '../core/sign-in';
-import {account, checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings} from '../core/state';
+import {
+    account, checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings, settled,
+} from '../core/state';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {gameOf, type Game} from './games';
 import {fileFor, reasons} from './jobs';
@@ -127,12 +129,15 @@ const remedies: Partial<Record<string, (gameId: string) => Remedy>> =
 
 type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | 'prepare_original_data';
 
-export const play = (gameId: string, command: Start = 'launch_game') => started(gameId, invoke(command, {gameId}));
+export const play = (gameId: string, command: Start = 'launch_game') =>
+    started(gameId, () => invoke(command, {gameId}));
 
-/// Some starts that are refused can be put right where that is told.
-export async function started(gameId: string, start: Promise<unknown>) {
+/// Pressing Play also leaves the field with the launch options, and these have to be saved first. Some starts that are
+/// refused can be put right where that is told.
+export async function started(gameId: string, start: () => Promise<unknown>) {
     try {
-        await start;
+        await settled();
+        await start();
     } catch (error) {
         const refusal = error as Refusal, remedy = remedies[refusal.code ?? ''];
         if (remedy && account.peek()?.phase === 'offline') {
