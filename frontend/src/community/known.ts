@@ -118,7 +118,10 @@ export async function lookAtItem(area: Area, id: string): Promise<number> {
     }
 }
 
-/// Changes one, or adds another. After a refusal it may be other than it shows.
+/// How long a refusal waits for what it is about, in milliseconds.
+const patience = 2000;
+
+/// Changes one, or adds another. After a refusal it may be other than it shows, so that is looked at first.
 export async function change(area: Area, verb: Verb, data: {id?: string; [field: string]: unknown}) {
     const {id} = data;
     try {
@@ -127,7 +130,8 @@ export async function change(area: Area, verb: Verb, data: {id?: string; [field:
         if (id ?? now) learn(area, id ?? now!.id, now);
         return now;
     } catch (refusal) {
-        if (id) void lookAtItem(area, id).catch(() => {});
+        const look = id && lookAtItem(area, id).catch(() => {});
+        await Promise.race([look, new Promise(done => setTimeout(done, patience))]);
         throw refusal;
     }
 }
