@@ -75,10 +75,10 @@ Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async (
 const {account} = await import('../src/core/state');
 const {areaNamed, discussions} = await import('../src/community/areas');
 const {itemOf, lookAtItem} = await import('../src/community/known');
-const {
-    beginAnother, forget, idOf, isOutdated, keepMine, placeOf, placeOfText, publish, saveDraft, send, throwAway, write,
-    writtenAt,
-} = await import('../src/community/written');
+const {send, takeUp} = await import('../src/community/posts');
+const {beginAnother, idOf, isOutdated, keepMine, placeOfText, publish, saveDraft, throwAway} =
+    await import('../src/community/texts');
+const {placeOf, write, writtenAt} = await import('../src/community/written');
 type Area = typeof discussions;
 const guides = areaNamed('guides')!;
 
@@ -144,7 +144,7 @@ test('a guide is one draft, however often it is saved, until it is published or 
     type(guides, 'new', 'Another');
     await publish(guides, 'new');
     deepEqual(texts(), ['Another']);
-    await rejects(() => throwAway(guides, service.all[0].id), /published by now/);
+    await throwAway(guides, service.all[0].id);
     deepEqual(texts(), ['Another']);
 });
 
@@ -154,7 +154,7 @@ test('a draft that was published without an answer stays when the player throws 
     type(guides, 'draft', 'One, two');
     await saveDraft(guides, 'draft');
     await losing(() => publish(guides, 'draft'));
-    await rejects(() => throwAway(guides, 'draft'), /published by now/);
+    equal(await throwAway(guides, 'draft'), false);
     deepEqual([texts(), textIn(guides, 'draft')], [['One, two'], undefined]);
 });
 
@@ -164,12 +164,50 @@ test('what is written while a new text is on its way becomes a change of it, and
         type(area, 'new', 'Wich?');
         meanwhile(() => type(area, 'new', 'Which?'));
         const {id, isUnsent} = await publish(area, 'new');
-        if (isUnsent) await publish(area, 'new');
+        deepEqual([texts(), isUnsent], [['Wich?'], true]);
+        await publish(area, 'new');
         beginAnother(area);
         equal(textIn(area, 'new'), undefined);
         type(area, 'new', 'Another');
         await publish(area, 'new');
         deepEqual([texts(), service.all[0].id], [['Which?', 'Another'], id]);
+    }
+});
+
+test('what waits for its turn is about the text that was meant, also when the player has begun another', async () => {
+    begin();
+    type(guides, 'new', 'One');
+    const first = publish(guides, 'new'), again = publish(guides, 'new');
+    meanwhile(() => meanwhile(() => meanwhile(() => {          // it is a draft by then
+        beginAnother(guides);
+        type(guides, 'new', 'Another');
+    })));
+    await Promise.all([first, again]);
+    deepEqual([texts(), textIn(guides, 'new')!.fields.text], [['One'], 'Another']);
+});
+
+test('nobody is told that a text is gone which is published at that moment', async () => {
+    for (const area of [discussions, guides]) {
+        begin();
+        type(area, 'new', 'One');
+        const published = publish(area, 'new');
+        equal(await throwAway(area, 'new'), false);
+        await published;
+        deepEqual(texts(), ['One']);
+    }
+});
+
+test('a change has arrived when it can be seen, whatever became of the answer', async () => {
+    for (const draft of [true, false]) {
+        begin({id: 'one', draft});
+        await lookAtItem(guides, 'one');
+        type(guides, 'one', 'Mine');
+        service.fate = () => {
+            service.fate = () => 'answers';
+            return 'loses';
+        };
+        await publish(guides, 'one');
+        deepEqual([texts(), textIn(guides, 'one')], [['Mine'], undefined]);
     }
 });
 
@@ -216,6 +254,13 @@ test('an answer leaves its field at once, comes back when refused, and is there 
     restart();
     await say();
     deepEqual([posts(), writtenAt(place)], [['First.', 'Second.', 'Third.'], undefined]);
+
+    write(place, {text: 'Fourth.'});
+    await losing(say);
+    takeUp(place);
+    equal(field(), 'Fourth.');
+    await say();
+    deepEqual(posts().slice(3), ['Fourth.']);
 });
 
 test('texts that an earlier version of the launcher kept are there, whatever became of its drafts', async () => {
@@ -290,8 +335,7 @@ async function playHistory(seed: number) {
         throwAway() {
             see();
             settle(shown());
-            const isDraft = area.verbs.save && (id() === 'new' || itemOf(area, id())?.draft);
-            return isDraft ? throwAway(area, at) : forget(placeOfText(area, id()));
+            return throwAway(area, at);
         },
         keepMine() {
             if (!isOutdated(area, id())) return;
@@ -346,5 +390,5 @@ async function playHistory(seed: number) {
 }
 
 test('in no history is anything lost, there twice, or in the place of something else', async () => {
-    for (let seed = 1; seed <= 200; ++seed) await playHistory(seed);
+    for (let seed = 1; seed <= 200; ++seed) await playHistory(Math.imul(seed, 0x9e37_79b1));  // close ones begin alike
 });

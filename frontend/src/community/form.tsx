@@ -11,10 +11,9 @@ import {GameField} from '../parts/game-field';
 import {tell} from '../parts/toast';
 import type {Area, Field} from './areas';
 import type {Item} from './items';
-import {
-    forget, idOf, isOutdated, keepMine, placeOf, placeOfText, publish, saveDraft, send, takeUp, textsOf, throwAway,
-    write, writtenAt, type Fields,
-} from './written';
+import {send, takeUp} from './posts';
+import {idOf, isOutdated, keepMine, placeOfText, publish, saveDraft, textsOf, throwAway} from './texts';
+import {forget, placeOf, write, writtenAt, type Fields} from './written';
 import './form.css';
 
 /// One of the next days, at an hour. One that is over has to be chosen anew.
@@ -68,13 +67,17 @@ function useDraft(area: Area, id: string, isDraft: boolean) {
     useEffect(() => {
         if (!isDraft) return;
         const from = path.peek();
-        const save = () => saveDraft(area, id).then(
-            () => void (refusal.value = ''), ({message}: Refusal) => void (refusal.value = message));
+        let isSaving = false;
+        const save = async () => {
+            isSaving = true;
+            refusal.value = await saveDraft(area, id).then(() => '', ({message}: Refusal) => message);
+            isSaving = false;
+        };
         const leave = () => {
             const place = placeOfText(area, idOf(area, id));
             if (path.peek() !== from && writtenAt(place)?.isSaved) forget(place);
         };
-        const timer = setInterval(save, 10_000);
+        const timer = setInterval(() => isSaving || save(), 10_000);
         return () => {
             clearInterval(timer);
             void save().then(leave);
@@ -101,7 +104,7 @@ function Outdated({area, id}: {area: Area; id: string}) {
 /// Nobody can change it once it is there, so it is sent again as it was.
 export const Lost = ({place, word}: {place: string; word: string}) => (
     <div class="buttons">
-        <small class="reason" role="status">Perhaps this has arrived. “{word}” finds out.</small>
+        <small class="reason" role="status">No answer came. “{word}” tries again, and it is there only once.</small>
         <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
     </div>
 );
@@ -189,8 +192,8 @@ export function Form(props: Props) {
     const isOld = isChange && isOutdated(area, id), isKept = !!mine || isDraft && isChange;
     const away = isChange && (!isDraft || isOld) ? 'Undo the changes' : 'Throw it away';
     const discard = async () => {
-        if (isDraft && !isOld) await throwAway(area, id);
-        else forget(place);
+        if (!canChange) forget(place);
+        else if (!await throwAway(area, id)) return tell('This is published by now, and stays.');
         history.back();
     };
     const leave = () => (isKept ? confirm(`${away}?`, 'What you wrote here is gone then.', away, discard)

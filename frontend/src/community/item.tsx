@@ -22,7 +22,9 @@ import {change, isWhole, itemOf, lookAtItem} from './known';
 import {Emblem} from './list';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
-import {idOf, placeOf, send, unsentAbout, write, writeAnew, writtenAt} from './written';
+import {send} from './posts';
+import {idOf, placeOfText, writeAnew} from './texts';
+import {placeOf, unsentAbout, write, writtenAt} from './written';
 import './item.css';
 
 /// People write no tags: what looks like one is their text.
@@ -297,7 +299,9 @@ function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id), last = useRef(item);
     const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
     const isNew = place2.value === 'new', isThere = isWhole(area, id);
-    const purpose = isNew ? 'change' : purposes.find(one => one === what);
+    /// What was new is published by now, and the player has not written on.
+    const isOut = isNew && item && !item.draft && !writtenAt(placeOfText(area, id));
+    const purpose = isNew ? !isOut && 'change' : purposes.find(one => one === what);
     last.current = item ?? last.current;
     const isGone = !item && !!last.current;
     // A change may have found it gone; why, the service tells here.

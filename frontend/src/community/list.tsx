@@ -13,7 +13,8 @@ import {Window} from '../parts/window';
 import {addressOf, calendar, type Area} from './areas';
 import type {Item} from './items';
 import {listOf, lookAtList, lookFurther, searched, type Question} from './known';
-import {beginAnother, unsentAbout} from './written';
+import {beginAnother} from './texts';
+import {unsentAbout} from './written';
 import './list.css';
 
 /// Who wrote it; of what takes place, the day.

@@ -1,0 +1,48 @@
+// What nobody can change once it is there: answers, events, reports.
+import type {Refusal} from '../core/api';
+import {queue} from '../core/queue';
+import type {Area, Verb} from './areas';
+import {isRefused, type Item} from './items';
+import {change} from './known';
+import {forget, hasText, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
+
+const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
+
+/// What was sent, before what was written since.
+function joined({fields, tried}: Written): Fields {
+    const texts = [tried?.fields.text, fields.text].filter(Boolean);
+    return {...tried?.fields, ...fields, text: texts.join('\n')};
+}
+
+/// What was sent without an answer can be changed again. Sent as it is, it is still not there twice.
+export function takeUp(place: string) {
+    const one = writtenAt(place)!, {fields, tried} = one;
+    put(place, {fields: joined(one), requestKey: hasText(fields) ? undefined : tried?.requestKey});
+}
+
+async function post(area: Area, verb: Verb, place: string, data: object): Promise<Item | null> {
+    const one = writtenAt(place);
+    if (!one) return null;                                    // it went out with an earlier press
+    const {fields, tried: earlier, requestKey = crypto.randomUUID()} = one;
+    const tried: Try = earlier ? {...earlier, isLost: false} : {requestKey, fields};
+    put(place, {fields: earlier ? fields : {}, tried});
+    let item: Item | null;
+    try {
+        item = await change(area, verb, {...numbers(tried.fields), ...data, requestKey: tried.requestKey});
+    } catch (refusal) {
+        const now = triedAt(place, tried), isBack = !earlier && isRefused(refusal as Refusal);
+        if (now) put(place, isBack ? {fields: joined(now)} : {...now, tried: {...tried, isLost: true}});
+        throw refusal;
+    }
+    const rest = triedAt(place, tried)?.fields, hasMore = !!rest && hasText(rest);
+    if (hasMore) put(place, {fields: rest});
+    else if (rest) forget(place);
+    return earlier && hasMore ? post(area, verb, place, data) : item;
+}
+
+const turns: Record<string, ReturnType<typeof queue>> = {};
+
+/// It leaves its place at once, and comes back when the service refuses it. Without an answer it is sent again as it
+/// was, and then what was written since.
+export const send = (area: Area, verb: Verb, place: string, data: object = {}) =>
+    (turns[place] ??= queue())(() => post(area, verb, place, data));

@@ -1,0 +1,182 @@
+// What can be changed after it is sent: new texts, drafts, and what others see. The player changes it on top of one of
+// its revisions. A new text goes on as a change of what it has become, as soon as the service has answered.
+import {batch, effect} from '@preact/signals';
+import {Refusal} from '../core/api';
+import {keepEqual} from '../core/equal';
+import {queue} from '../core/queue';
+import {ownedByPlayer, player} from '../core/state';
+import type {Area, Verb} from './areas';
+import {isGone, isRefused, type Item} from './items';
+import {change, isWhole, itemOf, lookAtItem} from './known';
+import {forget, placeOf, placeUnsent, put, triedAt, unsentAbout, waits, writtenAt, type Fields} from './written';
+
+/// What the player makes of one; "new" is the next one of theirs.
+export const placeOfText = (area: Area, id: string) => placeOf(area, id, id === 'new' ? 'write ' : 'change ');
+const textAt = (area: Area, id: string) => writtenAt(placeOfText(area, id));
+
+export const textsOf = ({title, about, projectId, text}: Item): Fields =>
+    ({title, name: title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
+
+/// What new ones have become, one after the other. The player goes on with the last, also after "back", until they
+/// begin another.
+const begun = ownedByPlayer<Record<string, string[]>>({});
+export const idOf = ({name}: Area, id: string) => id === 'new' && begun.value[name]?.at(-1) || id;
+const goOnWith = ({name}: Area, id: string) =>
+    void (begun.value = {...begun.peek(), [name]: [...begun.peek()[name] ?? [], id]});
+export const beginAnother = (area: Area) => goOnWith(area, '');
+
+/// Tells what a text is called by the time when its turn comes.
+function follow(area: Area, from: string): () => string {
+    const id = idOf(area, from), {length} = begun.peek()[area.name] ?? [];
+    return () => id === 'new' && begun.peek()[area.name]?.slice(length).find(Boolean) || id;
+}
+
+/// It was changed since the player began, perhaps by themselves on another computer.
+export function isOutdated(area: Area, id: string): boolean {
+    const {revision, tried} = textAt(area, id) ?? {}, now = itemOf(area, id)?.revision;
+    return revision != null && now != null && now > revision + (tried ? 1 : 0);
+}
+
+/// The player has seen what others made of it.
+export const keepMine = (area: Area, id: string) =>
+    put(placeOfText(area, id), {fields: textAt(area, id)!.fields, revision: itemOf(area, id)!.revision});
+
+// --- Sending
+
+const turns: Record<string, ReturnType<typeof queue>> = {};
+
+let signIns = 0;
+effect(() => {
+    void player.value;
+    ++signIns;
+});
+
+/// One request at a time, so that each knows of the one before it. What waits while the player signs out is not sent.
+function inTurn<Answer>({name}: Area, act: () => Promise<Answer>): Promise<Answer> {
+    const asked = signIns;
+    return (turns[name] ??= queue())(() => {
+        if (asked !== signIns) throw new Refusal('You have signed out meanwhile.');
+        return act();
+    });
+}
+
+const isSame = (one: Fields, other: Fields) => keepEqual(one, {...other}) === one;
+
+/// All that the service is told, whatever of it the player has changed.
+function wholeText({fields}: Area, known: Item | undefined, text: Fields): Fields {
+    const all: Fields = {...known && textsOf(known), ...text};
+    return Object.fromEntries(fields.map(field => [field, all[field]]));
+}
+
+/// Answers what has become of it. Where that can be seen, no answer is as good as one.
+async function ask(area: Area, verb: Verb, text: Fields, more: {id?: string; requestKey: string}) {
+    try {
+        return await change(area, verb, {...text, ...more});
+    } catch (refusal) {
+        const there = more.id ? itemOf(area, more.id) : undefined;
+        const isThere = there && !!there.draft === (verb === 'save') && isSame(wholeText(area, there, {}), text);
+        if (!isThere) throw refusal;
+        return there;
+    }
+}
+
+/// The service has made `item` of a text, and surely has `arrived` of it. What was written since goes on from there.
+function settle(area: Area, id: string, item: Item, revision: number | null, arrived?: Fields) {
+    const from = placeOfText(area, id), to = placeOfText(area, item.id), {fields} = writtenAt(from)!;
+    const isSaved = !!arrived && isSame(fields, arrived), other = to !== from && writtenAt(to);
+    if (other && waits(other)) {
+        if (isSaved) forget(from);
+        throw new Refusal('This has arrived, and you have changed it there. Send that first.');
+    }
+    batch(() => {
+        forget(from);
+        if (id === 'new') goOnWith(area, item.id);
+        if (item.draft || !isSaved) put(to, {fields, revision, isSaved});
+    });
+}
+
+/// Answers what it is called by then, and whether the service surely has all of it.
+async function submit(area: Area, verb: Verb, id: string, text: Fields): Promise<{id: string; hasAll: boolean}> {
+    const isNew = id === 'new', place = placeOfText(area, id);
+    if (!isNew && !isWhole(area, id)) await lookAtItem(area, id);
+    const one = writtenAt(place), known = itemOf(area, id);
+    if (!one) return {id, hasAll: false};                     // the player has signed out
+    const {fields, tried: earlier} = one, revision = one.revision ?? known?.revision;
+    const tried = earlier ?? {requestKey: crypto.randomUUID(), fields: text};
+    const giveUp = () => triedAt(place, tried) && put(place, {fields: writtenAt(place)!.fields, revision});
+    put(place, {fields, revision, tried});
+
+    const more = {...!isNew && {id, revision}, requestKey: tried.requestKey};
+    const item = await ask(area, verb, wholeText(area, known, text), more).catch((refusal: Refusal) => {
+        // Of a second try it tells nothing about the first. Where that was a change, the revision does.
+        if (isRefused(refusal) && !(isNew && earlier)) giveUp();
+        throw refusal;
+    });
+    if (!item) {
+        giveUp();
+        if (!earlier) throw new Refusal('This is not there any more.');
+        return {id, hasAll: false};                           // what the earlier try had made was removed since
+    }
+    // After an earlier try the service may have that text, and others may have changed it since.
+    const hasAll = !earlier || isSame(earlier.fields, text), next = (revision ?? 0) + 1;
+    const isTheirs = earlier && (item.revision ?? 0) > next;
+    if (triedAt(place, tried)) settle(area, id, item, isTheirs ? next : item.revision, hasAll ? text : undefined);
+    return {id: item.id, hasAll};
+}
+
+/// Keeps it where only the player sees it.
+export function saveDraft(area: Area, from: string): Promise<void> {
+    const now = follow(area, from);
+    return inTurn(area, async () => {
+        const id = now(), one = textAt(area, id), isDraft = id === 'new' || itemOf(area, id)?.draft;
+        if (isDraft && one && waits(one) && !isOutdated(area, id)) await submit(area, 'save', id, one.fields);
+    });
+}
+
+/// Lets others see it as it is now, without what is written later. Answers its id, and whether there is such a rest.
+export function publish(area: Area, from: string): Promise<{id: string; isUnsent: boolean}> {
+    const now = follow(area, from), text = textAt(area, now())?.fields ?? {};
+    return inTurn(area, async () => {
+        let id = now(), isOut = false;
+        while (!isOut && textAt(area, id)) {
+            const verb = id === 'new' ? 'write' : 'change', sent = await submit(area, verb, id, text);
+            isOut = sent.hasAll && (verb === 'change' || !area.verbs.save);
+            ({id} = sent);
+        }
+        const rest = textAt(area, id);
+        return {id, isUnsent: !!rest && waits(rest)};
+    });
+}
+
+/// Takes away what the player wrote, and the draft that it has become. What others see by now stays, and so does what
+/// was written elsewhere and does not show here yet. Answers whether it is gone, or published by now.
+export function throwAway(area: Area, from: string): Promise<boolean> {
+    const now = follow(area, from), shown = itemOf(area, now()), before = textAt(area, now());
+    const isOnlyHere = shown && (!shown.draft || isOutdated(area, now()));
+    return inTurn(area, async () => {
+        const id = now(), one = textAt(area, id), known = one?.revision ?? shown?.revision;
+        if (before && !one) return false;
+        forget(placeOfText(area, id));
+        if (id === 'new' || isOnlyHere) return true;
+        if (idOf(area, 'new') === id) beginAnother(area);
+        try {
+            await lookAtItem(area, id);
+        } catch (refusal) {
+            if (isGone(refusal as Refusal)) return true;
+            throw refusal;
+        }
+        const {draft, revision} = itemOf(area, id)!;
+        if (!draft) return false;
+        if (known != null && revision! > known)
+            throw new Refusal('The draft was saved anew meanwhile. Look at it first.');
+        await change(area, 'remove', {id, revision});
+        return true;
+    });
+}
+
+/// What was written about something that is gone can be something new.
+export function writeAnew(area: Area, id: string) {
+    put(placeOfText(area, 'new'), {fields: unsentAbout(area, id)!});
+    forget(placeUnsent(area, id)!);
+    beginAnother(area);
+}
