@@ -2,54 +2,7 @@ import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {signal} from '@preact/signals';
 import {h, render} from 'preact';
-
-/// As much of an element as drawing a control takes.
-class Element extends EventTarget {
-    childNodes: Element[] = [];
-    parentNode: Element | null = null;
-    isConnected = true;
-    oninput = null;
-    onchange = null;
-    onblur = null;
-    value = '';
-    checked = false;
-    constructor(readonly localName: string) {
-        super();
-    }
-    get firstChild(): Element | null {
-        return this.childNodes[0] ?? null;
-    }
-    get nextSibling(): Element | null {
-        const all = this.parentNode!.childNodes;
-        return all[all.indexOf(this) + 1] ?? null;
-    }
-    insertBefore(child: Element, next: Element | null) {
-        const at = next ? this.childNodes.indexOf(next) : this.childNodes.length;
-        this.childNodes.splice(at, 0, child);
-        child.parentNode = this;
-    }
-    removeChild(child: Element) {
-        this.childNodes.splice(this.childNodes.indexOf(child), 1);
-    }
-    remove() {
-        this.parentNode?.removeChild(this);
-    }
-    setAttribute() {}
-    removeAttribute() {}
-    closest() {
-        return null;
-    }
-}
-const window = Object.assign(new EventTarget(), {
-    location: {hash: ''},
-    document: {
-        documentElement: {classList: new Set()}, querySelector: () => null,
-        createElementNS: (_: string, name: string) => new Element(name),
-        createTextNode: () => new Element('#text'),
-        addEventListener() {},
-    },
-});
-Object.assign(globalThis, {window}, window, {addEventListener: window.addEventListener.bind(window)});
+import {Element, window} from './elements';
 
 test('what is typed is saved when the player pauses; what cannot be is told, and waits for another try', async () => {
     const {Text} = await import('../src/parts/controls');

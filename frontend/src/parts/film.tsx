@@ -75,10 +75,14 @@ export function letGo(video: HTMLVideoElement) {
 
 let shown = 0;
 
-/// For a video of the page, as soon as it is there. The answer lets go of it.
+/// For a video of the page, as soon as it is there. The answer lets go of it. One whose dialog has to wait, as when its
+/// player signs out, is not heard behind what shows then.
 export function show(video: HTMLVideoElement): () => void {
+    const dialog = video.closest('dialog'), rest = () => video.pause();
+    dialog?.addEventListener('close', rest);
     window.__tolvu?.showsFilms?.(++shown);
     return () => {
+        dialog?.removeEventListener('close', rest);
         letGo(video);
         window.__tolvu?.showsFilms?.(--shown);
     };
