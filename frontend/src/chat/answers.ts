@@ -16,7 +16,8 @@ export interface Person {
 export interface Clip {
     id: string;
     title: string;
-    state: 'ready' | 'coming' | 'gone';
+    /// Of any other state, or none, only trying tells more.
+    state?: 'ready' | 'coming' | 'gone';
 }
 
 export interface Post {
@@ -38,7 +39,11 @@ export interface Conversation {
 
 const person = record<Person>({handle: text, name: text});
 const clip = record<Clip>({id: key, title: text});
-const post = record<Post>({author: text, text, at: time, clip: optional(clip)});
+const message = record<Post>({author: text, text, at: time, clip: optional(clip)});
+const post = (from: unknown) => {
+    const sent = from as Partial<Post> | null;
+    return message(sent?.clip ? {...sent, text: sent.text ?? ''} : sent);
+};
 const conversation = record<Conversation>({id: text, title: text, posts: list(post)});
 
 export const askFriends = (action: string, data: object = {}) => invoke('friend_request', {action, data});

@@ -87,6 +87,7 @@ function Posts({posts, news, with: {handle: other, name}}: {posts: Post[]; news:
                 <By name={isMine ? 'You' : name} />
                 <Text text={post.text} />
                 {post.clip && <ClipOf clip={post.clip} other={other} isMine={isMine} />}
+                {!post.text && !post.clip && <p class="soft">This message cannot be shown here.</p>}
                 {isLast && <time>{clock(post.at)}</time>}
             </li>
         );
