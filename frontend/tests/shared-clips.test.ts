@@ -1,9 +1,31 @@
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
-import './elements';
+import {h, render} from 'preact';
+import {Element} from './elements';
 import {localStorage} from './local-storage';
 
 Object.assign(globalThis, {localStorage});
+
+/// All that stands there, each text and button in its turn.
+const read = ({childNodes, localName, data}: Element): string[] =>
+    (localName === '#text' ? [data] : childNodes.flatMap(read));
+
+test('whoever sent a film can take it back whatever becomes of it, and the other cannot', async () => {
+    const {ClipOf} = await import('../src/chat/clips');
+    const {clipTagOf} = await import('../src/chat/talk');
+    const isOffered = (state: 'ready' | 'coming' | 'gone' | undefined, tag: string | null, isMine = true) => {
+        clipTagOf.value = {mira: tag};
+        const body = new Element('body') as unknown as HTMLElement;
+        render(h(ClipOf, {clip: {id: 'sea', title: 'Out at sea', state}, other: 'mira', isMine}), body);
+        const texts = read(body as unknown as Element);
+        render(null, body);
+        return texts.at(-1)!;
+    };
+    const takeBack = 'Take it back…', watch = 'Out at sea', gone = 'This clip is not there any more.';
+    deepEqual([isOffered('ready', null), isOffered('coming', 'tag'), isOffered('gone', null)], [takeBack, takeBack, gone]);
+    deepEqual([isOffered('ready', 'tag'), isOffered(undefined, 'tag')], [watch, watch]);
+    equal(isOffered('ready', null, false), '“Out at sea” can be watched by friends only.');
+});
 
 test('a message stays in sight whatever the service leaves out of it', async () => {
     const {askConversation} = await import('../src/chat/answers');

@@ -6,7 +6,7 @@ import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Icon} from '../parts/icon';
 import {askClips, type Clip} from './answers';
-import {clipTagOf, sendClip, takeBack} from './talk';
+import {clipTagOf, conversationOf, sendClip, takeBack} from './talk';
 import './clips.css';
 
 interface ClipProps {
@@ -15,32 +15,56 @@ interface ClipProps {
     isMine: boolean;
 }
 
-function show({clip, other, isMine}: ClipProps) {
-    const tag = clipTagOf.value[other], key = account.value!.accountKey;
-    const remove = () => {
+/// Why it cannot be watched, which may change while it is.
+function obstacle({title, state}: Clip, other: string) {
+    if (state === 'gone') return 'This clip is not there any more.';
+    if (state === 'coming') return `“${title}” is still on its way.`;
+    return clipTagOf.value[other] === null ? `“${title}” can be watched by friends only.` : '';
+}
+
+/// Whoever sent it can always take it back, also when the two are no friends any more.
+function TakeBack({clip, other}: {clip: Clip; other: string}) {
+    const askFirst = () => {
         const leave = prepareClose();
         confirm(`Take “${clip.title}” back?`, 'Nobody can watch it here any more.', 'Take it back',
             () => takeBack(other, clip).then(leave));
     };
+    return <Button kind="danger" onClick={askFirst}>Take it back…</Button>;
+}
+
+function Watch({clip, other, address}: {clip: Clip; other: string; address: string}) {
+    const posts = conversationOf.value.get(other)?.posts, now = posts?.find(post => post.clip?.id === clip.id)?.clip;
+    const why = obstacle(now ?? clip, other);
+    return why ? <p role="status">{why}</p> : <Film address={address} poster="" label={clip.title} />;
+}
+
+function show({clip, other, isMine}: ClipProps) {
+    const tag = clipTagOf.value[other], key = account.value!.accountKey;
     ask(clip.title, (
         <>
-            <Film address={`raradu-private://localhost/${tag}/${key}/${clip.id}/message-clip/full`} poster=""
-                label={clip.title} />
-            {isMine && <footer><Button kind="danger" onClick={remove}>Take it back…</Button></footer>}
+            <Watch clip={clip} other={other}
+                address={`raradu-private://localhost/${tag}/${key}/${clip.id}/message-clip/full`} />
+            {isMine && <footer><TakeBack clip={clip} other={other} /></footer>}
         </>
     ));
 }
 
 /// A film in a message.
 export function ClipOf(props: ClipProps) {
-    const {clip: {title, state}, other} = props, tag = clipTagOf.value[other];
-    if (state === 'gone') return <p class="soft">This clip is not there any more.</p>;
-    if (state === 'coming') return <p class="soft">“{title}” is still on its way.</p>;
-    if (tag === null) return <p class="soft">“{title}” can be watched by friends only.</p>;
+    const {clip, other, isMine} = props, why = obstacle(clip, other);
+    if (why) {
+        return (
+            <>
+                <p class="soft">{why}</p>
+                {isMine && clip.state !== 'gone' && <TakeBack clip={clip} other={other} />}
+            </>
+        );
+    }
     return (
-        <button type="button" class="clip" disabled={!tag} aria-label={`Watch “${title}”`} onClick={() => show(props)}>
+        <button type="button" class="clip" disabled={!clipTagOf.value[other]} aria-label={`Watch “${clip.title}”`}
+            onClick={() => show(props)}>
             <Icon name="play" />
-            <span>{title}</span>
+            <span>{clip.title}</span>
         </button>
     );
 }
@@ -67,9 +91,8 @@ function Choice({to}: {to: string}) {
                 {clips?.map(clip => (
                     <li key={clip.id}>
                         <span>{clip.title}</span>
-                        {clip.state === 'ready'
-                            ? <Button aria-label={`Send “${clip.title}”`} onClick={choose(clip)}>Send</Button>
-                            : <small>Still on its way</small>}
+                        {clip.state === 'coming' ? <small>Still on its way</small>
+                            : <Button aria-label={`Send “${clip.title}”`} onClick={choose(clip)}>Send</Button>}
                     </li>
                 ))}
             </ul>
