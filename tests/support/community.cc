@@ -176,8 +176,8 @@ json::Value shown(const Thread& thread, const Films& films) {
     return told;
 }
 
-bool may_share_clips(World& world, std::string_view handle) {
-    const Person* other = world.person(handle);
+bool may_share_clips(const World& world, std::string_view handle) {
+    const Person* other = find(world.people, &Person::handle, handle);
     return other && other->relation == "friend";
 }
 
@@ -312,7 +312,7 @@ Reply Community::clip(const Asked& asked) const {
     const Films films = this->films();
     for (Thread thread : world.messages) {
         const Clip* clip = find_clip(thread, asked.field("id"));
-        if (!clip || state_of(*clip, films) != "ready") continue;
+        if (!clip || state_of(*clip, films) != "ready" || !may_share_clips(world, thread.id)) continue;
         const auto* own = find(films, &OwnProfile::Item::id, clip->film);
         const auto* made_up = find_embedded(made_up_community, "gallery/film.mp4");
         return private_reply(asked, own ? profile->content_of(*own) : std::string(made_up->text()), "video/mp4");

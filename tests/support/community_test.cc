@@ -156,6 +156,7 @@ TEST_CASE("friends send each other films, until they take them back") {
     CHECK(film_of(thread, clip).contains("\"status\":404"));
     pages.ask("friend", "block", R"({"handle":"mira-lund"})");
     CHECK_FALSE(watch("mira-lund").find("nativeContext"));
+    CHECK(film_of(thread, text_at(thread, "/thread/posts/1/clip/id")).contains("\"status\":404"));
 }
 
 TEST_CASE("people have a picture, a few games, a guestbook and what they wrote") {
