@@ -17,9 +17,10 @@ async function finishWriting() {
 }
 
 /// What would be lost with the player's own words.
-export const textsLost = async () => joined('\n',
-    await saveAllTyped() && 'Something that you typed could not be saved.',
-    await textsUnsent());
+export async function textsLost() {
+    await finishWriting();
+    return joined('\n', await saveAllTyped() && 'Something that you typed could not be saved.', await textsUnsent());
+}
 
 /// What stops when the launcher ends, as it is at the moment. Games go on without it.
 const losses = (texts: string) => joined('\n', lossesBy('launcher'), texts);
@@ -29,7 +30,6 @@ const end = () => invoke('quit_launcher');
 
 /// Whether nothing would stop or be lost. Otherwise the player is asked, and can still do it.
 async function isFreeTo(word: string, leave: () => Promise<unknown>): Promise<boolean> {
-    await finishWriting();
     await Promise.all([refresh(), lookAtLongWork()]);         // a hidden window knows only what was
     const texts = await textsLost();
     if (!losses(texts)) return true;
