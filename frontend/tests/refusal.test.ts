@@ -85,6 +85,22 @@ test('a dialog whose player makes room elsewhere is back with its page, after wh
     closeDialog();
 });
 
+test('a question of the sign-in page is gone when somebody signs in, and a player’s own waits for him', async () => {
+    const {account} = await import('../src/core/state');
+    const {ask, closeDialog, numberOfShown} = await import('../src/parts/dialog');
+    const become = (phase: string) => void (account.value = {phase, accountKey: 'robin'} as typeof account.value);
+    become('signed-out');
+    ask('Close Tolvu', null);
+    become('signed-in');
+    ask('New collection', null);
+    const own = numberOfShown.value;
+    become('signed-out');
+    deepEqual(numberOfShown.value, 0);
+    become('signed-in');
+    deepEqual(numberOfShown.value, own);
+    closeDialog();
+});
+
 test('no refusal offers the way to the page that is there already', async () => {
     const {Refusal} = await import('../src/core/api');
     const {path} = await import('../src/core/route');

@@ -1,5 +1,5 @@
 import type {ComponentChildren} from 'preact';
-import {computed, signal, type Signal} from '@preact/signals';
+import {computed, effect, signal, type Signal} from '@preact/signals';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {rememberOpener} from '../core/keyboard';
 import {page, path, topDialog} from '../core/route';
@@ -34,6 +34,11 @@ export const isFilled = signal(false);
 export const isAsking = computed(() => isFilled.value || !!shown.value);
 /// Another one for each that shows.
 export const numberOfShown = computed(() => shown.value?.number ?? 0);
+
+/// What was asked on the sign-in page is no question any more once somebody is in.
+effect(() => {
+    if (player.value) open.value = open.peek().filter(one => one.player);
+});
 
 let asked = 0;
 
