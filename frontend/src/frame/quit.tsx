@@ -16,9 +16,10 @@ async function finishWriting() {
     await settled();
 }
 
-/// What would be lost with the player's own words.
+/// What would be lost of the player's own words. By then it is known what else would be: a hidden window knows only what
+/// was.
 export async function textsLost() {
-    await finishWriting();
+    await Promise.all([finishWriting(), refresh(), lookAtLongWork()]);
     return joined('\n', await saveAllTyped() && 'Something that you typed could not be saved.', await textsUnsent());
 }
 
@@ -30,7 +31,6 @@ const end = () => invoke('quit_launcher');
 
 /// Whether nothing would stop or be lost. Otherwise the player is asked, and can still do it.
 async function isFreeTo(word: string, leave: () => Promise<unknown>): Promise<boolean> {
-    await Promise.all([refresh(), lookAtLongWork()]);         // a hidden window knows only what was
     const texts = await textsLost();
     if (!losses(texts)) return true;
     confirm(`${word} Tolvu`, <Losses texts={texts} />, word, leave);

@@ -1,6 +1,6 @@
 import {stopTelling} from '../chat/sharing';
 import {invoke} from '../core/api';
-import {lookAtLongWork, lossesBy} from '../core/long-work';
+import {lossesBy} from '../core/long-work';
 import {go} from '../core/route';
 import {account, isOffline} from '../core/state';
 import {joined} from '../core/words';
@@ -25,8 +25,7 @@ const wayBack = () => (isOffline.value || account.value?.phase === 'offline')
 
 /// Asks first when something would be lost.
 export async function signOut() {
-    await lookAtLongWork();
-    const losses = joined('\n', wayBack(), lossesBy('session'), await textsLost());
+    const texts = await textsLost(), losses = joined('\n', wayBack(), lossesBy('session'), texts);
     if (!losses) return endSession();
     confirm('Sign out', losses, 'Sign out', endSession);
 }
