@@ -297,7 +297,8 @@ const pause = () => new Promise<void>(done => setImmediate(done));
 async function playHistory(seed: number) {
     begin();
     const draw = random(seed), pick = <One>(all: One[]) => all[draw(all.length)], area = pick([guides, discussions]);
-    const story: string[] = [], typed: string[] = [], settled = new Set<string>(), seen = new Set<string | undefined>();
+    const story: string[] = [], typed: string[] = [], settled = new Set<string>();
+    const seen = new Set<string | undefined>(), asked = new Set<string>();
     /// What goes wrong within a request does not come out of it.
     const wrong: string[] = [], check = (holds: unknown, complaint: string) => void (holds || wrong.push(complaint));
     const settle = (text: string) => text.split(/\s/).forEach(word => settled.add(word));
@@ -318,6 +319,7 @@ async function playHistory(seed: number) {
         seen.add(now?.text);
         check(!now || subject(now.text) === subject(text), 'One text took the place of another');
         check(draft || now && !now.draft, 'Others see no more what was published');
+        check(!now || now.draft || asked.has(now.text), 'Nobody asked to publish that');
     };
     const steps: Record<string, () => unknown> = {
         look,
@@ -329,6 +331,7 @@ async function playHistory(seed: number) {
         save: () => area.verbs.save && saveDraft(area, at),
         publish() {
             see();
+            asked.add(shown());
             if (shown() && !textIn(area, at)) type(area, at, shown());
             return shown() && publish(area, at);
         },
