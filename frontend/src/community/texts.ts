@@ -25,7 +25,7 @@ const goOnWith = ({name}: Area, id: string) =>
     void (begun.value = {...begun.peek(), [name]: [...begun.peek()[name] ?? [], id]});
 export const beginAnother = (area: Area) => goOnWith(area, '');
 
-/// Tells what a text is called by the time when its turn comes.
+/// Tells what a text is called by then: while it waits for its turn it may get an id, and the player begin another.
 function follow(area: Area, from: string): () => string {
     const id = idOf(area, from), {length} = begun.peek()[area.name] ?? [];
     return () => id === 'new' && begun.peek()[area.name]?.slice(length).find(Boolean) || id;
@@ -126,18 +126,18 @@ async function submit(area: Area, verb: Verb, id: string, text: Fields): Promise
 
 /// Keeps it where only the player sees it.
 export function saveDraft(area: Area, from: string): Promise<void> {
-    const now = follow(area, from);
+    const idNow = follow(area, from);
     return inTurn(area, async () => {
-        const id = now(), one = textAt(area, id), isDraft = id === 'new' || itemOf(area, id)?.draft;
+        const id = idNow(), one = textAt(area, id), isDraft = id === 'new' || itemOf(area, id)?.draft;
         if (isDraft && one && waits(one) && !isOutdated(area, id)) await submit(area, 'save', id, one.fields);
     });
 }
 
 /// Lets others see it as it is now, without what is written later. Answers its id, and whether there is such a rest.
 export function publish(area: Area, from: string): Promise<{id: string; isUnsent: boolean}> {
-    const now = follow(area, from), text = textAt(area, now())?.fields ?? {};
+    const idNow = follow(area, from), text = textAt(area, idNow())?.fields ?? {};
     return inTurn(area, async () => {
-        let id = now(), isOut = false;
+        let id = idNow(), isOut = false;
         while (!isOut && textAt(area, id)) {
             const verb = id === 'new' ? 'write' : 'change', sent = await submit(area, verb, id, text);
             isOut = sent.hasAll && (verb === 'change' || !area.verbs.save);
@@ -151,10 +151,10 @@ export function publish(area: Area, from: string): Promise<{id: string; isUnsent
 /// Takes away what the player wrote, and the draft that it has become. What others see by now stays, and so does what
 /// was written elsewhere and does not show here yet. Answers whether it is gone, or published by now.
 export function throwAway(area: Area, from: string): Promise<boolean> {
-    const now = follow(area, from), shown = itemOf(area, now()), before = textAt(area, now());
-    const isOnlyHere = shown && (!shown.draft || isOutdated(area, now()));
+    const idNow = follow(area, from), shown = itemOf(area, idNow()), before = textAt(area, idNow());
+    const isOnlyHere = shown && (!shown.draft || isOutdated(area, idNow()));
     return inTurn(area, async () => {
-        const id = now(), one = textAt(area, id), known = one?.revision ?? shown?.revision;
+        const id = idNow(), one = textAt(area, id), known = one?.revision ?? shown?.revision;
         if (before && !one) return false;
         forget(placeOfText(area, id));
         if (id === 'new' || isOnlyHere) return true;
