@@ -76,7 +76,7 @@ const {account} = await import('../src/core/state');
 const {areaNamed, discussions} = await import('../src/community/areas');
 const {itemOf, lookAtItem} = await import('../src/community/known');
 const {send, takeUp} = await import('../src/community/posts');
-const {beginAnother, idOf, isOutdated, keepMine, placeOfText, publish, saveDraft, throwAway} =
+const {beginAnother, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway} =
     await import('../src/community/texts');
 const {placeOf, write, writtenAt} = await import('../src/community/written');
 type Area = typeof discussions;
@@ -208,6 +208,15 @@ test('a change has arrived when it can be seen, whatever became of the answer', 
         };
         await publish(guides, 'one');
         deepEqual([texts(), textIn(guides, 'one')], [['Mine'], undefined]);
+
+        type(guides, 'one', 'Newer');
+        await losing(() => publish(guides, 'one'));
+        restart();
+        recognise(guides, 'one');
+        equal(textIn(guides, 'one')?.fields.text, 'Newer');
+        await lookAtItem(guides, 'one');
+        recognise(guides, 'one');
+        deepEqual([texts(), textIn(guides, 'one')], [['Newer'], undefined]);
     }
 });
 
@@ -306,7 +315,11 @@ async function playHistory(seed: number) {
     let words = 0, at = 'new';
     const id = () => idOf(area, at), shown = () => textIn(area, at)?.fields.text ?? itemOf(area, id())?.text ?? '';
     const see = () => void (isOutdated(area, id()) || seen.add(itemOf(area, id())?.text ?? undefined));
-    const look = async () => void (id() === 'new' || await lookAtItem(area, id()));
+    const look = async () => {
+        if (id() === 'new') return;
+        await lookAtItem(area, id());
+        recognise(area, id());
+    };
     const answer = () => placeOf(area, id(), 'say');
 
     service.fate = () => pick(['answers', 'answers', 'answers', 'loses', 'deaf', 'refuses']);

@@ -23,7 +23,7 @@ import {Emblem} from './list';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
 import {send} from './posts';
-import {idOf, placeOfText, writeAnew} from './texts';
+import {idOf, placeOfText, recognise, writeAnew} from './texts';
 import {placeOf, unsentAbout, write, writtenAt} from './written';
 import './item.css';
 
@@ -223,6 +223,7 @@ function useNews(area: Area, id: string) {
     const look = async () => {
         if (id === 'new') return;
         const unread = await lookAtItem(area, id), posts = itemOf(area, id)?.posts ?? [];
+        recognise(area, id);
         news.value ??= unread && posts.filter(({mine}) => !mine).at(-unread)?.id || '';
     };
     return {news: news.value ?? '', look};

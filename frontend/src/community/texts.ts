@@ -68,16 +68,24 @@ function wholeText({fields}: Area, known: Item | undefined, text: Fields): Field
     return Object.fromEntries(fields.map(field => [field, all[field]]));
 }
 
+const says = (area: Area, there: Item, text: Fields) =>
+    isSame(wholeText(area, there, {}), wholeText(area, there, text));
+
 /// Answers what has become of it. Where that can be seen, no answer is as good as one.
 async function ask(area: Area, verb: Verb, text: Fields, more: {id?: string; requestKey: string}) {
     try {
         return await change(area, verb, {...text, ...more});
     } catch (refusal) {
         const there = more.id ? itemOf(area, more.id) : undefined;
-        const isThere = there && !!there.draft === (verb === 'save') && isSame(wholeText(area, there, {}), text);
-        if (!isThere) throw refusal;
+        if (!there || !!there.draft !== (verb === 'save') || !says(area, there, text)) throw refusal;
         return there;
     }
+}
+
+/// The player sees one. What was sent without an answer, and stands there, has arrived.
+export function recognise(area: Area, id: string) {
+    const one = textAt(area, id), there = itemOf(area, id);
+    if (one?.tried && there && !there.draft && says(area, there, one.fields)) forget(placeOfText(area, id));
 }
 
 /// The service has made `item` of a text, and surely has `arrived` of it. What was written since goes on from there.
