@@ -3,6 +3,7 @@ import {test} from 'node:test';
 import {signal} from '@preact/signals';
 import {h, render} from 'preact';
 import {Element, window} from './elements';
+import {soon} from './soon';
 
 test('what is typed is saved when the player pauses; what cannot be is told, and waits for another try', async () => {
     const {Text} = await import('../src/parts/controls');
@@ -146,18 +147,18 @@ test('what the page learns meanwhile takes nothing from under the player’s han
     await act(flip, 'change', {checked: true});
     deepEqual([flip.checked, isOn.value], [true, false]);
     answer();
-    await new Promise(done => setTimeout(done, 40));
+    await soon(() => isOn.value && minutes.value === 435 && share.value === 80);
     deepEqual([time.value, minutes.value, slider.value, share.value, isOn.value], ['07:15', 435, 80, 80, true]);
     render(null, body as unknown as HTMLElement);
 });
 
 test('a field that is changed back while it is saved keeps the player’s last word, also when he left the page between', async () => {
     const {Time} = await import('../src/parts/controls');
-    const body = new Element('body'), minutes = signal(1350), asked: number[] = [];
+    const body = new Element('body'), minutes = signal(1350), asked: number[] = [], kept: number[] = [];
     const change = async (to: number) => {
         asked.push(to);
         await new Promise(done => setTimeout(done, 20));
-        minutes.value = to;
+        kept.push(minutes.value = to);
     };
     const Page = () => h(Time, {label: 'Slow', value: minutes.value, change});
     for (const isLeft of [false, true]) {
@@ -171,8 +172,8 @@ test('a field that is changed back while it is saved keeps the player’s last w
             render(null, body as unknown as HTMLElement);
             render(h(Page, {}), body as unknown as HTMLElement);
         }
-        await new Promise(done => setTimeout(done, 60));
-        deepEqual([asked.splice(0), minutes.value, body.firstChild!.value], [[1380, 1350], 1350, '22:30']);
+        await soon(() => kept.length === 2);
+        deepEqual([asked.splice(0), kept.splice(0).at(-1), body.firstChild!.value], [[1380, 1350], 1350, '22:30']);
         render(null, body as unknown as HTMLElement);
     }
 });
@@ -203,7 +204,7 @@ test('a slider that was moved away and back shows what holds later', async () =>
     for (const value of [60, 50])
         Object.assign(slider, {value, valueAsNumber: value}).dispatchEvent(new Event('input'));
     share.value = 70;
-    await new Promise(done => setTimeout(done, 5));
+    await soon(() => Number(slider.value) === 70);
     deepEqual(slider.value, 70);
     render(null, body as unknown as HTMLElement);
 });

@@ -2,6 +2,7 @@ import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {signal} from '@preact/signals';
 import {createElement, Fragment, render} from 'preact';
+import {soon} from './soon';
 
 /// As much of a page as texts need.
 class Node {
@@ -25,8 +26,7 @@ test('a title of somebody else turns no word of ours round, and other scripts st
     const drawn = () => page.childNodes.map(({data}) => data);
     deepEqual(drawn(), ['Sharp textures', ' by Eve', ' and \u05e0\u05e2\u05de\u05d4\u200f', 'Not now.']);
     refusal.value = 'Sharp \u202etextures are busy.';
-    for (let rounds = 0; rounds < 100 && drawn()[3] === 'Not now.'; ++rounds)
-        await new Promise(done => setTimeout(done, 5));
+    await soon(() => drawn()[3] !== 'Not now.');
     deepEqual(drawn()[3], 'Sharp textures are busy.');
 });
 

@@ -4,6 +4,7 @@ import {h, render} from 'preact';
 import {act} from 'preact/test-utils';
 import type {ListingForm, MarketplaceRequest} from '../src/core/records';
 import type {Build} from '../src/library/builds';
+import {soon} from './soon';
 
 /// As much of a window as modules ask for while they load.
 const kept = new Map<string, string>();
@@ -316,8 +317,7 @@ test('a preview that is taken back stays where it can be stopped, as long as it 
     equal(await ids(), 'cb');
     played = [];
     await refresh();
-    for (let rounds = 0; rounds < 100 && previews.value!.length > 1; ++rounds)
-        await new Promise(done => setTimeout(done));
+    await soon(() => previews.value!.length === 1);
     deepEqual(previews.value!.map(one => one.target.publicationId), ['c']);
 });
 
@@ -366,8 +366,7 @@ test('whoever has signed out hears at the end that a preview may still run', asy
         state.phase = phase;
         account.value = {...state} as typeof account.value;
         const now = () => [isLoaded.value, isPlayed.value], expected = [isKnown, mayRun];
-        for (let rounds = 0; rounds < 1000 && `${now()}` !== `${expected}`; ++rounds)
-            await new Promise(done => setTimeout(done, 10));
+        await soon(() => `${now()}` === `${expected}`);
         deepEqual(now(), expected);
     };
     follow();

@@ -2,6 +2,7 @@ import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Conversation, Post} from '../src/chat/answers';
 import {localStorage} from './local-storage';
+import {soon} from './soon';
 
 /// The locks of all windows, each with what holds it last.
 const locks = new Map<string, Promise<unknown>>();
@@ -110,7 +111,7 @@ test('what is written stays for its player, and what was on its way when a windo
     deepEqual([unsent('mira'), unsent('ada')], [['half a sen'], ['and', 'first', 'second']]);
     sendRest();
     sendRest();
-    for (let rounds = 0; rounds < 100 && unsent('ada').length > 1; ++rounds) await pause();
+    await soon(() => unsent('ada').length === 1);
     deepEqual([sent, unsent('ada')], [['a', 'b'], ['and']]);
 });
 
