@@ -133,6 +133,16 @@ const locks = {
 };
 Object.defineProperty(globalThis, 'navigator', {value: {locks}});
 
+test('a film is not heard once its window has closed behind the icon of the tray', async () => {
+    const {closeWindow} = await import('../src/frame/quit'), film = {isHeard: true, pause: () => (film.isHeard = false)};
+    const fetch = async () => Response.json(null), {querySelectorAll} = window.document;
+    Object.assign(globalThis, {fetch});
+    Object.assign(window.document, {querySelectorAll: () => [film]});
+    await closeWindow();
+    deepEqual(film.isHeard, false);
+    Object.assign(window.document, {querySelectorAll});
+});
+
 test('every way to quit or restart asks first when something would stop or be lost, and else not', async () => {
     const {closeWindow, quit, restartToUpdate} = await import('../src/frame/quit');
     const {forget, write} = await import('../src/community/written');

@@ -62,6 +62,7 @@ export async function closeWindow() {
     if (endsWithWindow) return quit();
     try {
         await invoke('close_launcher_window');
+        document.querySelectorAll('video').forEach(film => film.pause());     // nobody sees them, nor could stop them
     } catch (refusal) {
         const texts = await textsLost();
         ask('Close Tolvu', (
