@@ -1,6 +1,6 @@
 import {computed, signal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
-import {placeAgain} from '../core/order';
+import {placeAgain, withTaken} from '../core/order';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {needsOf, projects, queries, search, type Project} from '../library/catalogue';
@@ -97,6 +97,9 @@ function useSteady(games: Game[]): Game[] {
     return games.toSorted((a, b) => placeOf(a) - placeOf(b));
 }
 
+/// With those that were taken off the page.
+let knownShelves: string[] = [];
+
 function Shelf({name}: {name: string}) {
     const collection = collections.value.find(({id}) => id === name);
     const title = collection?.name ?? shelves[name]?.title;
@@ -104,15 +107,14 @@ function Shelf({name}: {name: string}) {
         ? gamesIn(collection).filter(parts.all.holds).sort(orders[settings.value!.sort])
         : shelves[name]?.games() ?? []);
     const takeAway = async () => {
-        let then: string[] = [];
         await saveSettings(({homeShelves}) => {
-            then = homeShelves;
+            knownShelves = withTaken(knownShelves, homeShelves);
             return {homeShelves: homeShelves.filter(one => one !== name)};
         });
         const putBack = () => saveSettings(({homeShelves}) => {
             const isThere = name in shelves || collections.value.some(({id}) => id === name);
             if (!isThere) throw new Error(`The collection “${title}” is gone.`);
-            const others = homeShelves.filter(one => one !== name), at = placeAgain(name, then, others);
+            const others = homeShelves.filter(one => one !== name), at = placeAgain(name, knownShelves, others);
             return {homeShelves: [...others.slice(0, at), name, ...others.slice(at)]};
         });
         tell(`“${title}” is off this page. The settings bring it back.`, {word: 'Undo', act: putBack});

@@ -1,7 +1,7 @@
 import type {TargetedDragEvent} from 'preact';
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {placeAgain} from '../core/order';
+import {placeAgain, withTaken} from '../core/order';
 import {choose, inTurn, preferences, refresh} from '../core/state';
 import {ago, count, noLaterThanNow} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -25,11 +25,15 @@ const all = computed(() => {
 /// A game that has left the catalogue keeps its rank, for the core knows nothing else of it, and may come back.
 const wished = computed(() => all.value.map(gameOf).filter(isThere));
 
+/// With those that were taken off.
+let known: string[] = [];
+
 async function takeOff({id, title, choices: {wishlistAddedAt}}: Game) {
-    const then = all.peek(), addedAt = noLaterThanNow(wishlistAddedAt);
+    const addedAt = noLaterThanNow(wishlistAddedAt);
+    known = withTaken(known, all.peek());
     await choose(id, {wishlist: false});
     const putBack = () => inTurn(() =>
-        invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, then, all.peek()) + 1, addedAt}));
+        invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, known, all.peek()) + 1, addedAt}));
     tell(`${title} is off your wishlist.`, {word: 'Undo', act: putBack});
 }
 
