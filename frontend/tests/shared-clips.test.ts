@@ -12,7 +12,7 @@ const read = ({childNodes, localName, data}: Element): string[] =>
 
 test('whoever sent a film can take it back whatever becomes of it, and the other cannot', async () => {
     const {ClipOf} = await import('../src/chat/clips');
-    const {clipTagOf} = await import('../src/chat/talk');
+    const {clipTagOf, people} = await import('../src/chat/talk');
     const isOffered = (state: 'ready' | 'coming' | 'gone' | undefined, tag: string | null, isMine = true) => {
         clipTagOf.value = {mira: tag};
         const body = new Element('body') as unknown as HTMLElement;
@@ -25,6 +25,8 @@ test('whoever sent a film can take it back whatever becomes of it, and the other
     deepEqual([isOffered('ready', null), isOffered('coming', 'tag'), isOffered('gone', null)], [takeBack, takeBack, gone]);
     deepEqual([isOffered('ready', 'tag'), isOffered(undefined, 'tag')], [watch, watch]);
     equal(isOffered('ready', null, false), '“Out at sea” can be watched by friends only.');
+    people.value = [{handle: 'mira', name: 'Mira', about: '', relation: 'friend', status: 'online', gameId: null}];
+    equal(isOffered('ready', null, false), '“Out at sea” cannot be watched just now.');
 });
 
 test('a message stays in sight whatever the service leaves out of it', async () => {

@@ -6,7 +6,7 @@ import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Icon} from '../parts/icon';
 import {askClips, type Clip} from './answers';
-import {clipTagOf, conversationOf, sendClip, takeBack} from './talk';
+import {clipTagOf, conversationOf, personOf, sendClip, takeBack} from './talk';
 import './clips.css';
 
 interface ClipProps {
@@ -19,7 +19,9 @@ interface ClipProps {
 function obstacle({title, state}: Clip, other: string) {
     if (state === 'gone') return 'This clip is not there any more.';
     if (state === 'coming') return `“${title}” is still on its way.`;
-    return clipTagOf.value[other] === null ? `“${title}” can be watched by friends only.` : '';
+    if (clipTagOf.value[other] !== null) return '';
+    const isFriend = personOf.value.get(other)?.relation === 'friend';
+    return `“${title}” ${isFriend ? 'cannot be watched just now' : 'can be watched by friends only'}.`;
 }
 
 /// Whoever sent it can always take it back, also when the two are no friends any more.
@@ -88,7 +90,7 @@ function Choice({to}: {to: string}) {
     return (
         <>
             <ul class="clips">
-                {clips?.map(clip => (
+                {clips?.filter(({state}) => state !== 'gone').map(clip => (
                     <li key={clip.id}>
                         <span>{clip.title}</span>
                         {clip.state === 'coming' ? <small>Still on its way</small>
