@@ -25,6 +25,14 @@ const shell::WindowOptions overlay_window = {
     .lies_over_others = true,
 };
 
+// Games that fill the screen minimise themselves when another window gets the keys. There it does without the focus. Beside
+// a smaller game the player may want to use other programs.
+shell::WindowOptions window_over(const ForeignWindow& game) {
+    auto options = overlay_window;
+    options.holds_input = game.is_full_screen;
+    return options;
+}
+
 constexpr auto& file_rule = store::game_overlay_file;
 constexpr auto time_to_attach = std::chrono::seconds(15);
 constexpr const char* shortcut_taken =
@@ -84,7 +92,7 @@ Result<> Overlay::toggle(bool preview) {
     const auto front = desktop.front();
     if (account.phase() != "signed-in") return fail("Sign in to Tolvu before opening the overlay.");
     TRY(check_online("Sign in to Tolvu and enable online features before opening the overlay."));
-    if (!preview) return open_over_game(front, open.has_value());
+    if (!preview) return open_over_game(front, open);
     return open ? (show(), Result<>()) : open_preview();
 }
 
@@ -115,9 +123,10 @@ Result<> Overlay::open_preview() {
     return {};
 }
 
-Result<> Overlay::open_over_game(std::optional<ForeignWindow> front, bool is_open) {
+Result<> Overlay::open_over_game(std::optional<ForeignWindow> front, std::optional<shell::WindowState> open) {
     const GameTarget game = TRY(find_game(front));
-    if (is_open) {
+    if (open && open->holds_input != front->is_full_screen) shell.destroy(window), open.reset();
+    if (open) {
         TRY(fit(*front));
         if (!same_window(desktop.front(), front)) return fail(return_to_game);
         TRY(remember(*front, game));
@@ -126,7 +135,7 @@ Result<> Overlay::open_over_game(std::optional<ForeignWindow> front, bool is_ope
     TRY(remember(*front, game));
     // A browser game's overlay is its player's controls, and what is filmed of it ends before they open.
     const auto opening = game.is_browser_game ? TRY(barrier.open_over(front->id)) : nullptr;
-    if (!shell.open_window(overlay_window)) return fail("Could not open the Tolvu overlay.");
+    if (!shell.open_window(window_over(*front))) return fail("Could not open the Tolvu overlay.");
     auto opened = follow(*front, game);
     if (opened) show();
     else shell.destroy(window);
@@ -169,26 +178,34 @@ void Overlay::focused(bool has_focus) {
     shell.keep_above(window, has_focus);
 }
 
-// Who comes back to the game from another program sees the overlay over it, so the keys go there. Whoever came while it
-// was at work is met afterwards.
+// Who comes back to the game from another program sees the overlay over it, so the keys go there. One that holds the keys
+// leaves them to whatever else comes to the front. Whoever came while it was at work is met afterwards.
 void Overlay::meet_player() {
-    if (is_busy) return void(last_front = 0);
+    if (is_busy) return last_front.reset();
     const auto front = desktop.front();
-    const auto id = front ? front->id : 0;
-    if (std::exchange(last_front, id) == id || !id) return;
-    const auto game = game_window().value_or(std::nullopt);
-    if (!game || game->id != id) return;                      // also at the start, when no window can be asked for yet
+    const std::uint64_t id = front ? front->id : 0;
+    if (std::exchange(last_front, id) == id) return;
+    const auto playing = target().value_or(std::nullopt);
+    if (!playing) return;                                     // also at the start, when no window can be asked for yet
     const auto turn = leaving.lock();
-    if (!turn) return;
-    const auto open = shell.window(window);
-    if (open && open->visible && !open->focused && fit(*front)) shell.focus(window);
+    const auto open = turn ? shell.window(window) : std::nullopt;
+    if (!open) return;
+    const auto game = game_window().value_or(std::nullopt);
+    const bool is_back = front && game && game->id == id;
+    if (open->holds_input && !platform::is_running(playing->program)) return shell.destroy(window);
+    if (open->holds_input && !is_back) return shell.hide(window);
+    if (!is_back || open->focused || (!open->visible && !open->holds_input)) return;
+    // Since it was opened the game has come to fill the screen: it would throw the player out.
+    if (!open->holds_input && front->is_full_screen) return shell.destroy(window);
+    if (!fit(*front)) return last_front.reset();              // the game is still on its way back
+    open->holds_input ? shell.show(window) : shell.focus(window);
 }
 
 Result<> Overlay::close() {
     const auto playing = TRY(target());
     const auto turn = TRY(leaving.lock());
     const auto open = shell.window(window);
-    if (playing && platform::is_running(playing->program) && open && open->focused)
+    if (playing && platform::is_running(playing->program) && open && open->focused && !open->holds_input)
         if (const auto game = TRY(game_window())) desktop.focus(game->id);
     shell.destroy(window);
     return {};

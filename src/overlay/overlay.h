@@ -60,7 +60,7 @@ private:
     Result<> toggle(bool preview);
     Result<> check_online(const char* otherwise);
     Result<> open_preview();
-    Result<> open_over_game(std::optional<platform::ForeignWindow> front, bool is_open);
+    Result<> open_over_game(std::optional<platform::ForeignWindow> front, std::optional<shell::WindowState> open);
     Result<> follow(const platform::ForeignWindow& before, const GameTarget& game);
     Result<> fit(const platform::ForeignWindow& game);
     void show();
@@ -83,7 +83,7 @@ private:
     std::atomic<bool> had_focus = false;                      // since it was last shown
     // Held until the game has the focus and the window is gone.
     Guarded<std::monostate> leaving{Rank::service, "Overlay busy."};
-    std::uint64_t last_front = 0;                             // of other programs' windows; only the upkeep changes it
+    std::optional<std::uint64_t> last_front;                  // 0: no other program's window; only the upkeep changes it
     Workers presses{1};
 };
 

@@ -22,6 +22,7 @@ struct ForeignWindow {
     Rectangle place;                                          // what is inside its frame
     bool visible = true, minimised = false;                   // a minimised window is visible too
     bool is_owned = false;                                    // a dialog, say: another window has it
+    bool is_full_screen = false;
 };
 
 // Other programs' windows, and keys that reach the launcher wherever the focus is. Every operation may be called from

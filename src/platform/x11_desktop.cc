@@ -127,6 +127,7 @@ std::optional<ForeignWindow> X11Desktop::look_up(std::uint64_t id) {
     found.visible = found.minimised || state->map_state == XCB_MAP_STATE_VIEWABLE;
     const auto owner = numbers(window, "WM_TRANSIENT_FOR");
     found.is_owned = !owner.empty() && owner[0] && owner[0] != x.root();
+    found.is_full_screen = std::ranges::count(numbers(window, "_NET_WM_STATE"), atom("_NET_WM_STATE_FULLSCREEN")) > 0;
     return found;
 }
 

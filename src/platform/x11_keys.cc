@@ -100,7 +100,8 @@ void X11Keys::let_go(const Combination& keys) {
 }
 
 void X11Keys::select_events() {
-    struct { xcb_input_event_mask_t head; std::uint32_t mask; } wanted = {{XCB_INPUT_DEVICE_ALL_MASTER, 1}, 0};
+    // The keyboards too, not only what they steer together: one that is held by itself (`HeldDevices`) steers nothing.
+    struct { xcb_input_event_mask_t head; std::uint32_t mask; } wanted = {{XCB_INPUT_DEVICE_ALL, 1}, 0};
     if (!awaited.empty()) wanted.mask = XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE;
     xcb_input_xi_select_events(x, x.root(), 1, &wanted.head);
     xcb_flush(x);
@@ -139,6 +140,7 @@ bool X11Keys::are_held(const Combination& wanted, const Codes& keys) const {
 // A grab alone would be silent while a game has the keyboard for itself. So presses are told by the raw events, which
 // come once for each, and the grab only keeps them from other programs.
 void X11Keys::heard(const xcb_input_raw_key_press_event_t& event) {
+    if (event.deviceid != event.sourceid) return;             // told once more, of all keyboards together
     std::lock_guard lock(mutex);
     down.set(event.detail & 0xff, event.event_type == XCB_INPUT_RAW_KEY_PRESS);
     if (event.event_type != XCB_INPUT_RAW_KEY_PRESS) return;

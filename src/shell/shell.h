@@ -29,6 +29,8 @@ struct WindowOptions {
     bool visible = true, decorated = true, resizable = true;
     bool above_others = false, in_task_bar = true, takes_focus = true;
     bool lies_over_others = false;                            // for `lie_over`: not all window managers lift others
+    // Above everything, and with all keys and mice as long as it shows. The game below keeps the focus and hears nothing.
+    bool holds_input = false;
     // Above everything, also a game that fills the screen. It never has the keyboard, and clicks go to what lies below
     // until `accept_clicks`.
     bool floating = false;
@@ -40,6 +42,7 @@ struct WindowState {
     bool visible = false, focused = false, minimised = false, maximised = false, full_screen = false;
     Rectangle place;
     bool decorated = true, resizable = true, above_others = false;
+    bool holds_input = false;
     std::optional<bool> accepts_clicks = {};                  // told of floating windows only
 };
 

@@ -78,7 +78,7 @@ public:
         return thread.ask([&]() -> Result<> {
             if (opened.contains(options.label)) return fail("A window of that name is open already.");
             auto wish = [this, label = options.label] { post([this, label] { close(label); }); };
-            opened.emplace(options.label, std::make_unique<Window>(options, pages.open(options), *listener, wish));
+            opened.emplace(options.label, std::make_unique<Window>(options, pages.open(options), *listener, input, wish));
             return {};
         });
     }
@@ -90,7 +90,13 @@ public:
             return states;
         });
     }
-    void show(const std::string& window) override { tell(window, [](Window& it) { it.show(); }); }
+    void show(const std::string& window) override {
+        tell(window, [this](Window& it) {
+            it.show();
+            for (auto& [label, other] : opened)               // a note above the game stays above what lies over it now
+                if (it.options.holds_input && other->options.floating) gdk_window_raise(gtk_widget_get_window(GTK_WIDGET(other->frame)));
+        });
+    }
     void hide(const std::string& window) override { tell(window, [](Window& it) { it.hide(); }); }
     void focus(const std::string& window) override {
         tell(window, [this](Window& it) {
@@ -173,6 +179,7 @@ public:
 private:
     void end() {
         opened.clear();                                       // with the dialogs for which others wait
+        input.give_back();
         tray.reset();
         pages.end();
         gdk_display_flush(gdk_display_get_default());         // the program may need a moment more than its windows
@@ -196,6 +203,7 @@ private:
     int code = 0;
     Pages pages;
     std::optional<Tray> tray;
+    HeldInput input;
     std::map<std::string, std::unique_ptr<Window>> opened;
 };
 

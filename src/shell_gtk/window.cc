@@ -95,8 +95,11 @@ std::optional<GdkWindowEdge> find_edge(std::string_view name) {
     return std::nullopt;
 }
 
-Window::Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, std::function<void()> close)
-    : options(fit_to_screen(wanted)), view(view), frame(GTK_WINDOW(gtk_window_new(options.floating ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))), listener(listener), close(std::move(close)) {
+Window::Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, HeldInput& input,
+               std::function<void()> close)
+    : options(fit_to_screen(wanted)), view(view),
+      frame(GTK_WINDOW(gtk_window_new(options.floating || options.holds_input ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))),
+      listener(listener), input(input), close(std::move(close)) {
     const Ref<GtkWindowGroup> alone(gtk_window_group_new());  // a dialog holds up those of its parent's group
     gtk_window_group_add_window(alone.get(), frame);
     gtk_window_set_title(frame, options.title.c_str());
@@ -135,6 +138,7 @@ Window::Window(const WindowOptions& wanted, WebKitWebView* view, Listener& liste
 
 Window::~Window() {
     g_signal_handlers_disconnect_by_data(frame, this);
+    input.let_go(frame);
     gtk_widget_destroy(GTK_WIDGET(frame));
     if (press) gdk_event_free(press);
 }
@@ -154,6 +158,15 @@ void Window::connect_signals() {
         self->press = gdk_event_copy(event);
         return FALSE;
     };
+    // The desktop does not hear how the player goes to other programs while the keys are held.
+    auto typed = +[](GtkWidget*, GdkEventKey* key, Window* self) -> gboolean {
+        const bool is_tab = key->keyval == GDK_KEY_Tab || key->keyval == GDK_KEY_ISO_Left_Tab;
+        if (!is_tab || !(key->state & GDK_MOD1_MASK)) return FALSE;
+        self->input.hand_on(key->hardware_keycode);
+        self->hide();
+        return TRUE;
+    };
+    if (options.holds_input) g_signal_connect(frame, "key-press-event", G_CALLBACK(typed), this);
     g_signal_connect(frame, "delete-event", G_CALLBACK(closing), this);
     g_signal_connect(frame, "notify::is-active", G_CALLBACK(activated), this);
     g_signal_connect(frame, "configure-event", G_CALLBACK(configured), this);
@@ -163,6 +176,7 @@ void Window::connect_signals() {
 // While a key is down that the launcher listens for everywhere, the window seems to have lost the focus. The window
 // manager knows better.
 bool Window::has_focus() const {
+    if (options.holds_input) return input.is_for(frame);
     if (gtk_window_is_active(frame)) return true;
     GdkWindow* root = gdk_screen_get_root_window(gtk_widget_get_screen(GTK_WIDGET(frame)));
     int length = 0;
@@ -192,6 +206,7 @@ WindowState Window::state() const {
             .decorated = options.decorated,
             .resizable = options.resizable,
             .above_others = options.above_others,
+            .holds_input = options.holds_input,
             .accepts_clicks = options.floating ? std::optional(accepts_clicks) : std::nullopt};
 }
 
@@ -226,6 +241,7 @@ void Window::hide() {
     int x, y;
     gtk_window_get_position(frame, &x, &y);
     if (gtk_widget_get_visible(GTK_WIDGET(frame))) hidden_at = {x, y};
+    input.let_go(frame);
     gtk_widget_hide(GTK_WIDGET(frame));
 }
 
@@ -235,15 +251,21 @@ void Window::show() {
     gtk_window_deiconify(frame);
     gtk_widget_show(GTK_WIDGET(frame));
     forget_pointer();
+    if (options.holds_input) focus();
 }
 
 void Window::focus() {
+    if (options.holds_input) {
+        gdk_window_raise(gtk_widget_get_window(GTK_WIDGET(frame)));
+        return input.hold_for(frame, GTK_WIDGET(view));
+    }
     gtk_window_present_with_time(frame, gdk_x11_get_server_time(gtk_widget_get_window(GTK_WIDGET(frame))));
 }
 
 std::uint64_t Window::number() const { return gdk_x11_window_get_xid(gtk_widget_get_window(GTK_WIDGET(frame))); }
 
 void Window::lie_over(std::uint64_t foreign) {
+    if (options.holds_input) return;                          // it lies over all of them
     under = foreign;
     Display* screen = gdk_x11_display_get_xdisplay(gtk_widget_get_display(GTK_WIDGET(frame)));
     if (under) XSetTransientForHint(screen, number(), under);

@@ -1,6 +1,6 @@
 #pragma once
 #include "shell/shell.h"
-#include "shell_gtk/ref.h"
+#include "shell_gtk/held_input.h"
 #include <webkit2/webkit2.h>
 
 namespace shell {
@@ -9,7 +9,8 @@ namespace shell {
 class Window {
 public:
     // `close` is what the player's wish to close it calls.
-    Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, std::function<void()> close);
+    Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, HeldInput& input,
+           std::function<void()> close);
     ~Window();
     Window(const Window&) = delete;
 
@@ -44,6 +45,7 @@ private:
     bool has_focus() const;
 
     Listener& listener;
+    HeldInput& input;
     const std::function<void()> close;
     std::uint64_t under = 0;                                  // a window of another program
     GdkEvent* press = nullptr;                                // the page's last one

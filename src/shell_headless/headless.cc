@@ -112,10 +112,17 @@ public:
     Result<> open_window(const WindowOptions& options) override;
     std::vector<WindowState> windows() override { return thread.ask([this] { return records; }); }
     void show(const std::string& label) override {
-        change(label, [](WindowState& window) { window.visible = true, window.minimised = false; });
+        change(label, [this](WindowState& window) {
+            window.visible = true, window.minimised = false;
+            if (window.holds_input) give_focus(window.label);
+        });
     }
     void hide(const std::string& label) override {
-        change(label, [this](WindowState& window) { window.visible = false; if (window.focused) give_focus({}); });
+        change(label, [this](WindowState& window) {
+            window.visible = false;
+            if (window.holds_input) window.focused = false;
+            else if (window.focused) give_focus({});
+        });
     }
     void focus(const std::string& label) override { thread.tell([this, label] { give_focus(label); }); }
     void close(const std::string& label) override {
@@ -227,7 +234,7 @@ Result<> Headless::open_window(const WindowOptions& options) {
         records.push_back({.label = options.label, .page = options.page, .title = options.title, .visible = options.visible,
                            .place = {0, 0, options.width, options.height}, .decorated = options.decorated,
                            .resizable = options.resizable, .above_others = options.above_others,
-                           .accepts_clicks = options.floating ? std::optional(false) : std::nullopt});
+                           .holds_input = options.holds_input, .accepts_clicks = options.floating ? std::optional(false) : std::nullopt});
         if (options.visible && options.takes_focus) give_focus(options.label);
         return {};
     });
@@ -236,9 +243,12 @@ Result<> Headless::open_window(const WindowOptions& options) {
 void Headless::give_focus(std::string_view label) {
     auto* next = find(label);
     if (next && (!next->visible || next->focused || next->accepts_clicks)) return;
-    for (auto& window : records) if (std::exchange(window.focused, false)) listener->focused(window.label, false);
-    if (!next) return;
-    others.launcher_has_focus();
+    if (!next || !next->holds_input) {                        // else the program in front notices nothing
+        for (auto& window : records)
+            if (!window.holds_input && std::exchange(window.focused, false)) listener->focused(window.label, false);
+        if (!next) return;
+        others.launcher_has_focus();
+    }
     next->focused = true, next->minimised = false, listener->focused(next->label, true);
 }
 

@@ -21,9 +21,10 @@ namespace shell {
 //     → {"cursor": [1900, 1060]}               where the pointer is; nobody can tell before
 //     → {"window": "main", "place": [0, 0, 1280, 840]}          the player moves a window, or sizes it
 //     → {"desktop": {"front": 4242, "windows": [{"id": 4242, "pid": 123, "title": "Doom", "place": [100, 60, 1280, 720]}]}}
-//                                              the windows of other programs; "visible", "minimised", "owned" and "kind"
-//                                              ("splash", "panel", "desktop") may tell more of them, and "picture", a
-//                                              file, what it shows: each such line is a new picture
+//                                              the windows of other programs; "visible", "minimised", "owned",
+//                                              "fullScreen" and "kind" ("splash", "panel", "desktop") may tell more
+//                                              of them, and "picture", a file, what it shows: each such line is a new
+//                                              picture
 //     → {"keys": "ctrl-shift-k"}               are down from now on; "" lets go
 //     → {"taken": ["ctrl-shift-o"]}            combinations that another program has
 //     → {"later": 3000}                        the program's clocks go ahead by so many milliseconds

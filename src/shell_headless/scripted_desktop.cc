@@ -13,7 +13,7 @@ constinit const json::Record Line::Window::table = {"Window", json::strict, {
     required("id", &Window::id), required("pid", &Window::pid), defaulted("title", &Window::title),
     defaulted("kind", &Window::kind), defaulted("picture", &Window::picture), defaulted("place", &Window::place),
     defaulted("visible", &Window::visible), defaulted("minimised", &Window::minimised),
-    defaulted("owned", &Window::owned)}};
+    defaulted("owned", &Window::owned), defaulted("fullScreen", &Window::full_screen)}};
 constinit const json::Record Line::table = {"Desktop", json::strict, {
     defaulted("front", &Line::front), defaulted("windows", &Line::windows)}};
 
@@ -33,7 +33,7 @@ void ScriptedDesktop::show(const Line& line) {
         pictures.clear();
         for (auto& w : line.windows) {
             all.push_back({w.id, w.pid, w.title, kind_of(w.kind), {w.place[0], w.place[1], w.place[2], w.place[3]},
-                           w.visible, w.minimised, w.owned});
+                           w.visible, w.minimised, w.owned, w.full_screen});
             pictures[w.id] = w.picture;
         }
         bring_to_front(line.front.value_or(0));

@@ -19,7 +19,7 @@ public:
             std::uint32_t pid = 0;
             std::string title, kind = "ordinary", picture;
             std::array<int, 4> place = {0, 0, 800, 600};
-            bool visible = true, minimised = false, owned = false;
+            bool visible = true, minimised = false, owned = false, full_screen = false;
             static const json::Record table;
         };
         std::optional<std::uint64_t> front;

@@ -36,6 +36,42 @@ TEST_CASE("a key opens the overlay over the game, and another press gives the ga
     CHECK(gamer.front() == "null");
 }
 
+TEST_CASE("a game that fills the screen keeps the focus below the overlay, which steps aside for other programs") {
+    Gamer gamer;
+    if (!gamer.install_sample()) return;
+    gamer.configure(R"({"enabled":true})");
+    const auto game = gamer("launch_game", R"({"gameId":"paper-boats"})");
+    const auto show_game = [&] { gamer.show(game, 1, "[0,0,1920,1080]", true); };
+    constexpr std::string_view over_all = "0,0 1920x1080 focused";
+    show_game();
+    REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
+    CHECK(gamer.front() == "1");
+    CHECK(gamer.press_until([&] { return gamer.overlay().empty(); }));
+
+    // With the keys it would keep them from whatever comes to the front.
+    REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
+    gamer.show(std::to_string(::getpid()), 3);
+    CHECK(soon([&] { return gamer.overlay() == "0,0 1920x1080"; }));
+    show_game();
+    CHECK(soon([&] { return gamer.overlay() == over_all; }));
+
+    // Smaller now, it gets one beside which the player can use other programs; and so it is once more.
+    gamer.show(game);
+    REQUIRE(gamer.press_until([&] { return gamer.overlay().empty(); }));
+    REQUIRE(gamer.press_until([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
+    CHECK(gamer.front() == "null");
+    gamer.show(std::to_string(::getpid()), 3);
+    REQUIRE(soon([&] { return gamer.overlay() == "100,60 1280x720"; }));
+    show_game();                                              // it would minimise itself if the overlay took the keys
+    CHECK(soon([&] { return gamer.overlay().empty(); }));
+    CHECK(gamer.front() == "1");
+
+    REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
+    gamer("stop_game", R"({"gameId":"paper-boats"})");
+    gamer.launcher->look(R"("desktop":{"windows":[]})");
+    CHECK(soon([&] { return gamer.overlay().empty(); }));
+}
+
 TEST_CASE("a game that the launcher does not know is attached by the next press, within its time") {
     Gamer gamer;
     const auto pid = std::to_string(::getpid());

@@ -46,6 +46,27 @@ void give_film(const MediaRequest& asked, std::function<void(MediaAnswer)> answe
                   {"content-range", fmt::format("bytes {}-{}/{}", from, from + piece.size() - 1, film.size())}}, piece});
 }
 
+// A program that fills the screen, takes the pointer and the keys for itself as this says, and counts in its title what it
+// hears.
+Program play_full_screen(std::string_view taken) {
+    return open_window("0", fmt::format(R"(
+from ctypes import CFUNCTYPE, c_int
+gtk.gtk_window_fullscreen(window)
+events = []
+def count(*_): events.append(1), gtk.gtk_window_set_title(window, b'%d' % len(events))
+heard = CFUNCTYPE(None, c_void_p, c_void_p, c_void_p)(count)
+gtk.gtk_widget_add_events(window, 1 << 8)
+for event in (b'key-press-event', b'button-press-event'):
+    gtk.g_signal_connect_data(window, event, heard, None, None, 0)
+for function in (gtk.gtk_widget_get_window, gtk.gdk_display_get_default, gtk.gdk_display_get_default_seat):
+    function.restype = c_void_p
+seat = c_void_p(gtk.gdk_display_get_default_seat(c_void_p(gtk.gdk_display_get_default())))
+surface = c_void_p(gtk.gtk_widget_get_window(window))
+take = CFUNCTYPE(c_int, c_void_p)(lambda _: gtk.gdk_seat_grab(seat, surface, {}, 1, None, None, None, None) != 0)
+if {}: gtk.g_timeout_add(10, take, None)
+)", taken, taken));
+}
+
 // One screen for all tests, as GTK wants it.
 struct Desktop {
     TemporaryFolder home;
@@ -536,6 +557,48 @@ TEST_CASE("a window lies over a game that fills the screen, and has the keyboard
     CHECK(comes(is_in_front));
     CHECK(comes([&] { return !shell.window("over")->focused; }));
     shell.destroy("over");
+}
+
+TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also when that has them for itself") {
+    REQUIRE(loads());
+    auto& shell = *desktop().shell;
+    constexpr std::string_view nothing = "0", pointer = "1", all = "15";
+    for (const auto taken : {nothing, pointer, all}) {
+        CAPTURE(taken);
+        const Program manager = manage_windows();
+        const Program game = play_full_screen(taken);
+        const auto front = [&] { return shell.desktop().front().value_or(platform::ForeignWindow()); };
+        REQUIRE(comes([&] { return front().pid == game.pid() && front().is_full_screen; }));
+        type({"mousemove", "200", "150"});
+
+        REQUIRE(shell.open_window({.label = "holds", .title = "Holds", .page = "/index.html", .visible = false,
+                                   .decorated = false, .resizable = false, .holds_input = true}));
+        shell.place("holds", {0, 0, 400, 300});
+        auto* view = find_view("Holds");
+        REQUIRE(comes([&] { return run_script(view, "return typeof __tolvu + document.readyState") == "objectcomplete"; }));
+        run_script(view, "window.heard = ''; addEventListener('keydown', event => heard += event.key, true);"
+                         "addEventListener('mousedown', () => heard += '!', true)");
+        type({"keydown", "w"});                               // a player who walks: it stays the game's
+        CHECK(comes([&] { return front().title != "0"; }));
+        shell.show("holds");
+        CHECK(shell.window("holds")->focused);
+        for (int i = 0; i < 100; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        CHECK(run_script(view, "return document.hasFocus()") == "false");
+        type({"keyup", "w"});
+        REQUIRE(comes([&] { return run_script(view, "return document.hasFocus()") == "true"; }));
+        const std::string told = front().title;
+        type({"key", "a", "click", "1", "key", "b"});
+        CHECK(comes([&] { return run_script(view, "return heard") == "a!b"; }));
+        CHECK(front().pid == game.pid());
+
+        type({"keydown", "c"});                               // with this one it is closed
+        shell.destroy("holds");
+        type({"keyup", "c"});
+        for (int i = 0; i < 100; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        CHECK(front().title == told);
+        type({"key", "d"});
+        CHECK(comes([&] { return front().title != told; }));
+    }
 }
 
 TEST_CASE("a floating window lets clicks through, and follows the pointer once it accepts them") {

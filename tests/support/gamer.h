@@ -15,8 +15,10 @@ struct Gamer : Player {
         write_text(Launcher::configuration(home) / "runner.json",
                    fmt::format(R"({{"command":["sh","-c",{}]}})", json::compact(game)));
     }
-    void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]") {
-        const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{}}})", window, pid, place);
+    void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]",
+              bool is_full_screen = false) {
+        const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{},"fullScreen":{}}})", window, pid,
+                                       place, is_full_screen);
         launcher->look(fmt::format(R"("desktop":{{"front":{},"windows":[{}]}})", window, shown));
     }
     void press(std::string_view keys = "ctrl-shift-k") {

@@ -1,0 +1,51 @@
+#pragma once
+#include "platform/x11_held_devices.h"
+#include "shell_gtk/drawn_pointer.h"
+#include <chrono>
+#include <gtk/gtk.h>
+
+namespace shell {
+
+// The keys and the mice of the whole screen, for one window that the window manager knows nothing of. The program in
+// front keeps the focus and notices nothing: games that fill the screen minimise themselves when they lose it.
+//
+// The server ends all of it with this process. Before that it ends when the window is hidden or goes, whatever its page
+// does, and for a while when nobody uses them: what locks the screen wants them too, and stays open without.
+class HeldInput {
+public:
+    HeldInput() = default;
+    ~HeldInput() { give_back(); }
+    HeldInput(const HeldInput&) = delete;
+
+    // Takes them as soon as no key and no button is down, so that no program gets half a press.
+    void hold_for(GtkWindow* frame, GtkWidget* page);
+    bool is_for(const GtkWindow* window) const { return frame == window; }
+    void let_go(const GtkWindow* window);                     // gives them back in the same way, if it has them
+    void give_back();                                         // at once
+    void hand_on(unsigned key);                               // to whom it would have gone, with all that follow
+
+private:
+    void look();
+    void look_in(unsigned milliseconds);
+    bool is_any_down();
+    bool is_covered() const;
+    bool take();
+    bool grab(GdkWindow* surface, GdkSeatCapabilities wanted);
+    void hear_devices();
+    void pass_on(const platform::HeldDevices::Event& event);
+    void pass_on_key(const platform::HeldDevices::Event& event);
+    void say_focus(bool on);
+
+    GtkWindow* frame = nullptr;                               // null: nobody's any more
+    GtkWidget* page = nullptr;
+    bool is_held = false;
+    GdkSeatCapabilities grabbed = GDK_SEAT_CAPABILITY_NONE;   // by the desktop's own means
+    std::optional<platform::HeldDevices> devices;             // those that the game had for itself
+    std::optional<DrawnPointer> pointer;
+    GdkWindow* keeper = nullptr;                              // has them between the window's end and the last key's
+    unsigned timer = 0, hearing = 0;
+    std::pair<int, int> pointer_at;
+    std::chrono::steady_clock::time_point last_used, end_of_patience;
+};
+
+}
