@@ -142,7 +142,8 @@ std::optional<GameTarget> identify_window_game(const Core& core, const ForeignWi
                                                std::optional<GameTarget>& attached, RecognisedPrograms& recognised) {
     if (!window.id || !window.pid) return std::nullopt;
     for (auto& [game, tracked] : core.launch->games) {
-        if (!platform::is_in_session(window.pid, tracked.process.id())) continue;
+        const auto& program = tracked.process.id();
+        if (!platform::is_in_session(window.pid, program) && !platform::is_wine_desktop_of(window.pid, program)) continue;
         if (auto title = title_of(core, game); !title.empty()) return launched_target(game, std::move(title), tracked);
         break;
     }

@@ -169,6 +169,14 @@ files::Path file_of(std::uint32_t pid) {
     return file;
 }
 
+bool is_wine_desktop_of(std::uint32_t pid, const ProgramId& program) {
+    const auto folder = [](std::uint32_t of) { return files::Path("/proc") / std::to_string(of); };
+    const auto prefix = [&](std::uint32_t of) { return wine_prefix(variable_of(folder(of), "WINEPREFIX").c_str()); };
+    const auto words = ascii_lower(files::read_whole(folder(pid) / "cmdline", 1'048'576).value_or(""));
+    if (!words.contains("explorer.exe") || !words.contains("/desktop")) return false;
+    return ascii_lower(file_of(program.pid).native()).ends_with(".exe") && prefix(pid) == prefix(program.pid);
+}
+
 const files::Path& own_program() { return program_at_start; }
 
 files::Path find_installed(const files::Path& program) {

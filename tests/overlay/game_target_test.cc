@@ -72,6 +72,25 @@ TEST_CASE("a window that any program of a game's session shows is the game's, as
     CHECK_FALSE(screen.refresh(*game));
 }
 
+TEST_CASE("Wine's virtual desktop is the game's that was started with the same prefix") {
+    Screen screen;
+    const auto start = [&](const std::string& prefix, std::vector<std::string> words) {
+        words.insert(words.begin(), {"-c", "sleep 60; :"});
+        return run_program({.program = "/bin/sh", .arguments = std::move(words), .folder = "/",
+                            .environment = {{"WINEPREFIX", (screen.folder / prefix).native()}}});
+    };
+    (void)*launch::track(**screen.store.lock(), "openttd", start("games", {R"(Z:\games\old.exe)"}));
+    const std::vector<std::string> desktop = {R"(C:\windows\system32\explorer.exe)", "/desktop=shell,800x600"};
+    auto its = start("games", desktop), another = start("others", desktop), files = start("games", {desktop[0]});
+    const auto game = screen.identify(screen.show(its.id().pid));
+    REQUIRE(game);
+    CHECK(game->game_id == "openttd");
+    CHECK_FALSE(screen.identify(screen.show(another.id().pid)));
+    CHECK_FALSE(screen.identify(screen.show(files.id().pid)));
+    for (auto* process : {&its, &another, &files}) process->stop();
+    launch::stop_game(**screen.store.lock(), "openttd");
+}
+
 TEST_CASE("a game that was started elsewhere is known by its folder: the deepest one, and no crash reporter in it") {
     Screen screen;
     auto add = [&](const std::string& id, const std::filesystem::path& program) {
