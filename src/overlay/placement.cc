@@ -22,15 +22,30 @@ const shell::Monitor* find_nearest(const Rectangle& window, std::span<const shel
     return nearest == monitors.end() ? nullptr : &*nearest;
 }
 
+// The smallest size of the overlay's page, before the screen's scale.
+constexpr int least_width = 380, least_height = 420;
+
+// Around the middle of a place that is smaller, as far as the screen has room.
+Rectangle at_least(const Rectangle& place, int width, int height, const Rectangle& screen) {
+    width = std::clamp(width, place.width, std::max(place.width, screen.width));
+    height = std::clamp(height, place.height, std::max(place.height, screen.height));
+    const auto centred = [](int from, int length, int wanted, int first, int end) {
+        return std::max(first, std::min(from + (length - wanted) / 2, end - wanted));
+    };
+    return {centred(place.x, place.width, width, screen.x, screen.right()),
+            centred(place.y, place.height, height, screen.y, screen.bottom()), width, height};
+}
+
 }
 
 Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::Monitor> monitors) {
     const auto* nearest = find_nearest(game, monitors);
     if (!nearest) return fail("The game display is unavailable. Return to the game and try again.");
     const bool covers_all = overlap(game, nearest->area) == nearest->area;
-    const Rectangle place = overlap(game, covers_all ? nearest->area : nearest->work);
+    const Rectangle& screen = covers_all ? nearest->area : nearest->work;
+    const Rectangle place = overlap(game, screen);
     if (place.is_empty()) return fail("Bring the game onto the display to open the overlay.");
-    return place;
+    return at_least(place, int(least_width * nearest->scale), int(least_height * nearest->scale), screen);
 }
 
 Result<Rectangle> place_preview(const shell::Monitor& monitor) {
@@ -40,7 +55,7 @@ Result<Rectangle> place_preview(const shell::Monitor& monitor) {
     const int margin = int(std::ceil(8 * scale));
     const int width = std::min(int(std::round(560 * scale)), work.width - 2 * margin);
     const int height = std::min(int(std::round(680 * scale)), work.height - 2 * margin);
-    if (width < std::ceil(380 * scale) || height < std::ceil(420 * scale))
+    if (width < std::ceil(least_width * scale) || height < std::ceil(least_height * scale))
         return fail("The current display is too small for the overlay. Use the library's Friends & Chat window.");
     return Rectangle{work.x + (work.width - width) / 2, work.y + (work.height - height) / 2, width, height};
 }

@@ -5,7 +5,7 @@
 namespace overlay {
 
 // Where the overlay lies over a game: over all that shows of it, without the desktop's panels unless the game covers
-// them too. `game` is the inside of its window.
+// them too, and beyond the edges of a game that is too small for it. `game` is the inside of its window.
 Result<Rectangle> place_over_game(const Rectangle& game, std::span<const shell::Monitor> monitors);
 
 // Where it shows without a game: in the middle of the screen.

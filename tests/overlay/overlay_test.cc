@@ -133,7 +133,9 @@ TEST_CASE("the overlay lies over what shows of the game, and a preview in the mi
                                                   {{1920, 0, 1280, 720}, {1920, 0, 1280, 720}, 1.5, false}};
     CHECK(*place_over_game({0, 0, 1920, 1080}, monitors) == Rectangle{0, 0, 1920, 1080});
     CHECK(*place_over_game({0, 500, 1000, 580}, monitors) == Rectangle{0, 500, 1000, 540});
-    CHECK(*place_over_game({1800, 0, 1000, 600}, monitors) == Rectangle{1920, 0, 880, 600});
+    CHECK(*place_over_game({1800, 0, 1000, 600}, monitors) == Rectangle{1920, 0, 880, 630});
+    CHECK(*place_over_game({800, 400, 154, 201}, monitors) == Rectangle{687, 291, 380, 420});
+    CHECK(*place_over_game({1800, 1000, 100, 40}, monitors) == Rectangle{1540, 620, 380, 420});
     CHECK(place_over_game({5000, 0, 800, 600}, monitors).error().text ==
           "Bring the game onto the display to open the overlay.");
     CHECK_FALSE(place_over_game({0, 0, 800, 600}, {}));
