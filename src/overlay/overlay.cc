@@ -282,7 +282,7 @@ Result<Context> Overlay::context() {
     shown.ended = !shown.preview && !playing;
     if (playing)
         shown.playing = {playing->game_id, playing->title, playing->seconds,
-                         playing->kind == GameTarget::Kind::attached};
+                         playing->kind == GameTarget::Kind::attached, playing->kind == GameTarget::Kind::launched};
     return shown;
 }
 

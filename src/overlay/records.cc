@@ -31,7 +31,8 @@ constinit const json::Record Playing::table = {"OverlayPlaying", strict, {
     required("gameId", &Playing::game_id),
     required("title", &Playing::title),
     required("seconds", &Playing::seconds),
-    required("attached", &Playing::attached)}};
+    required("attached", &Playing::attached),
+    required("launched", &Playing::launched)}};
 
 constinit const json::Record Context::table = {"OverlayContext", strict, {
     required("playing", &Context::playing),

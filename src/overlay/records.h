@@ -43,6 +43,7 @@ struct Playing {
     std::string game_id, title;
     std::uint64_t seconds = 0;
     bool attached = false;                                    // by the player: not a game that the launcher knows
+    bool launched = false;                                    // by us: the keys for captures work in it
     static const json::Record table;
 };
 

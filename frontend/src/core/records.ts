@@ -999,7 +999,7 @@ export interface OverlayStatus {
 }
 
 export interface OverlayContext {
-    playing: {gameId: string; title: string; seconds: number; attached: boolean} | null;
+    playing: {gameId: string; title: string; seconds: number; attached: boolean; launched: boolean} | null;
     shortcut: OverlayShortcut;
     preview: boolean;
     ended: boolean;

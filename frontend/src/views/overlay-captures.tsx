@@ -112,7 +112,7 @@ export function OverlayCaptures({playing, write}: Props) {
             </Empty>
         );
     }
-    const {items} = captures.value, said = refusal.value || now.message, hasKeys = !!playing && !playing.attached;
+    const {items} = captures.value, said = refusal.value || now.message, hasKeys = !!playing?.launched;
     return (
         <div class="sections">
             {(playing || now.mode) && (
