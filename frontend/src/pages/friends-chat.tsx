@@ -5,6 +5,7 @@ import {listen} from '../core/api';
 import {account, refreshAccount} from '../core/state';
 import {WindowBar} from '../frame/window-bar';
 import {loadProjects} from '../library/catalogue';
+import '../parts/afloat.css';
 import {Empty, Setting, Switch} from '../parts/controls';
 import {openPage} from '../parts/open-page';
 import './friends-chat.css';

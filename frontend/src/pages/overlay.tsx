@@ -10,6 +10,7 @@ import {account, player, refreshAccount} from '../core/state';
 import {watch} from '../core/watch';
 import {duration} from '../core/words';
 import {loadProjects} from '../library/catalogue';
+import '../parts/afloat.css';
 import {Button} from '../parts/button';
 import {Choice, Empty} from '../parts/controls';
 import {openPage} from '../parts/open-page';
