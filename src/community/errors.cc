@@ -1,4 +1,5 @@
 #include "community/errors.h"
+#include "base/text.h"
 #include "community/areas.h"
 #include "json/read.h"
 
@@ -20,7 +21,7 @@ Error community_error_from_answer(const Area& area, int status, const json::Valu
     auto *error = answer.find<std::string>("error"), *code = answer.find<std::string>("code");
     std::string message = error ? *error : area.wording.refused;
     if (area.codes != std::string_view("*") && !(code && has_word(area.codes, *code))) {
-        if (code && *code == session_expired) return {message, session_expired};
+        if (code && is_one_of(*code, {session_expired, "not_found"})) return {message, *code};
         return {message, status >= 400 && status < 500 ? "refused" : ""};      // or nobody knows whether it was done
     }
     return structured_error(code ? *code : "request_failed", std::move(message), static_cast<std::uint16_t>(status));

@@ -137,6 +137,7 @@ TEST_CASE("a session is never sent to an address without encryption") {
 TEST_CASE("a page knows a refusal from an answer that got lost") {
     Service service;
     for (auto& [reply, code] : {std::pair(Reply{409, "{}"}, "refused"), std::pair(Reply{503, "{}"}, ""),
+                                std::pair(Reply{404, R"({"code": "not_found"})"}, "not_found"),
                                 std::pair(Reply{200, "{}", {}, Fault::hangs_up}, "")}) {
         service.script("POST /api/forums/reply", reply);
         net::Client client(service.endpoints());

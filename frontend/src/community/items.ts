@@ -82,13 +82,10 @@ export async function askChange(area: Area, verb: Verb, data: object): Promise<I
     return received<{item: Item | null}>(answer, {item: orNull(item)}).item;
 }
 
-/// Somebody took it away, or it was never there. Some areas do not tell.
+/// Somebody took it away, or it was never there.
 export const isGone = ({code}: Refusal) => code === 'not_found';
-
-/// It was changed elsewhere since.
-export const isOutdated = ({code}: Refusal) => code === 'revision_conflict';
 
 /// The service has not done it. What fails otherwise may have arrived.
 export const isRefused = ({code, details: {status}}: Refusal) =>
-    ['refused', 'session_expired'].includes(code ?? '')
+    ['refused', 'session_expired', 'not_found'].includes(code ?? '')
     || code !== 'account_changed' && Number(status) >= 400 && Number(status) < 500;
