@@ -22,9 +22,27 @@ class Element {
 
 const main = new Element(), body = new Element(main);
 const document = {
-    body, activeElement: body, querySelector: () => main, documentElement: {classList: new Set()},
+    body, activeElement: body, querySelector: () => main, documentElement: {classList: {contains: () => true}},
 };
-Object.assign(globalThis, {document, addEventListener() {}, requestAnimationFrame: (act: () => void) => setTimeout(act)});
+Object.assign(globalThis, {
+    document, location: {hash: ''}, addEventListener() {}, requestAnimationFrame: (act: () => void) => setTimeout(act),
+});
+
+test('the place of a button is kept while its work takes it away, or until the next news does', async () => {
+    const {placeOf} = await import('../src/core/keyboard');
+    const stop = new Element(), row = new Element(stop), next = new Element(), list = new Element(row, next);
+    main.children.push(list);
+    list.parentElement = main;
+    document.activeElement = body;                           // it was disabled for a while
+    await placeOf(stop as never)();
+    equal(document.activeElement, stop);
+    setTimeout(() => {
+        row.remove();
+        document.activeElement = body;
+    }, 20);
+    await placeOf(stop as never)();
+    equal(document.activeElement, next);
+});
 
 test('whoever goes by the keyboard goes on beside what opened a dialog, or on the page that has come below it', async () => {
     const {placeOf, rememberOpener} = await import('../src/core/keyboard');

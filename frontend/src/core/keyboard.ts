@@ -29,16 +29,20 @@ function around(one: Element): Element | null {
 
 /// For a button that may be gone or closed once its work is done: the next Tab then leads to what took its place, such
 /// as the next row of a list.
-export function placeOf(button: Element) {
+export function placeOf(button: HTMLElement) {
     const parents: Element[] = [];
     for (let at = around(button); at; at = around(at)) parents.push(at);
     const places = parents.map((one, at) => [...one.children].indexOf(parents[at - 1]));
+    const isUsable = () => button.isConnected && !button.matches(':disabled');
     return async () => {
-        await nextFrame();
-        const isUsable = button.isConnected && !button.matches(':disabled');
-        if (isUsable || ![document.body, button].includes(document.activeElement!)) return;
-        const at = parents.findIndex(one => one.isConnected), left = parents[at];
-        const next = (left.children[places[at]] ?? left) as HTMLElement;
+        const {hash} = location, end = Date.now() + 3000;    // what it did may show only with the next news of the core
+        do await nextFrame();
+        while (isUsable() && document.activeElement === button && Date.now() < end);
+        const at = document.activeElement;
+        if (location.hash !== hash || at !== button && at !== document.body) return;
+        if (isUsable()) return isByKeyboard() ? button.focus({preventScroll: true}) : undefined;
+        const near = parents.findIndex(one => one.isConnected), left = parents[near];
+        const next = (left.children[places[near]] ?? left) as HTMLElement;
         next.tabIndex = -1;
         next.focus({preventScroll: true});
     };
