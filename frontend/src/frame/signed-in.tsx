@@ -99,6 +99,7 @@ function View() {
         const ended = new AbortController();
         before.current = now;
         unsay();
+        for (const one of document.querySelectorAll<HTMLElement>('[popover=auto]:popover-open')) one.hidePopover();
         void (async () => {
             await nextFrame();
             if (room.current) void scrollBack(room.current, top, ended);
