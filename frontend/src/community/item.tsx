@@ -3,7 +3,7 @@ import {useSignal, type ReadonlySignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
-import {nextFrame} from '../core/keyboard';
+import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
 import {followed, goInstead, path, place, place2, returnTo} from '../core/route';
 import {ago, appointment, count, joined} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -183,13 +183,15 @@ function Answer({area, id}: {area: Area; id: string}) {
         event.preventDefault();
         button.current!.querySelector('button')!.click();
     };
+    const showButton = () => isByKeyboard() && button.current!.scrollIntoView({block: 'nearest'});
     return (
         <div class="answer">
             {tried && <p class="sent">{tried.fields.text}</p>}
             {tried?.isLost && <Lost place={place} word="Send" />}
             <div class="grows">
                 <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
-                    onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press} />
+                    onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press}
+                    onFocus={showButton} />
             </div>
             <div ref={button}>
                 <Button icon="send" disabled={!text.trim() && !tried} act={() => send(area, 'say', place, {id})}>
@@ -241,7 +243,11 @@ function useShown(linked: string, news: string) {
     useEffect(() => {
         const show = () => {
             const part = document.getElementById(id);
-            if (part) still.current!.show(part);
+            if (!part) return;
+            still.current!.show(part);
+            if (!isByKeyboard() || isTyping()) return;
+            part.tabIndex = -1;                              // the next Tab goes on from there
+            part.focus({preventScroll: true});
         };
         if (id) void nextFrame().then(nextFrame).then(show);
     }, [id, turn]);
