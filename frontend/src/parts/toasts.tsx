@@ -40,6 +40,14 @@ addEventListener('keydown', ({key, ctrlKey, shiftKey}) => {
     offers.findLast(({textContent}) => textContent === 'Undo')?.click();
 });
 
+/// In a low window they may cover what is to be pressed next. Escape takes the last one away, when it has nothing else
+/// to close.
+addEventListener('keydown', ({key}) => {
+    if (key !== 'Escape' || isTyping() || document.querySelector(':modal, [popover=auto]:popover-open')) return;
+    const last = told.peek().at(-1);
+    if (last) dismiss(last);
+});
+
 /// They can be read beside a dialog too, away from its buttons. What offers something waits until that can be clicked,
 /// and has its time from then on.
 export function Toasts() {
