@@ -8,7 +8,7 @@ interface Told {
     text: string;
     revision: number;
     draft?: boolean;
-    posts: {id: string; text: string}[];
+    posts: {id: string; text: string; mine?: boolean}[];
 }
 type Data = Record<'id' | 'requestKey' | 'title' | 'text', string> & {revision?: number};
 
@@ -38,7 +38,7 @@ const service = {
             return this.all.find(({id}) => id === this.done.get(data.requestKey)) ?? null;
         if (['create', 'edit-thread', 'save', 'publish'].includes(action)) return this.write(data, action === 'save');
         if (!known) throw new Refused('gone');
-        if (action === 'reply') known.posts.push({id: `post-${++this.made}`, text: data.text});
+        if (action === 'reply') known.posts.push({id: `post-${++this.made}`, text: data.text, mine: true});
         if (action !== 'unpublish') return known;
         if (known.revision !== data.revision) throw new Refused('This was changed elsewhere.');
         this.replaces(known);
@@ -110,6 +110,10 @@ const losing = async (act: () => Promise<unknown>, fate: 'loses' | 'deaf' = 'los
     await rejects(act, /does not answer/);
     service.fate = () => 'answers';
 };
+const losesOne = () => (service.fate = () => {
+    service.fate = () => 'answers';
+    return 'loses';
+});
 /// Once, while the next request is on its way.
 const meanwhile = (act: () => unknown) => (service.meanwhile = async () => {
     service.meanwhile = async () => {};
@@ -202,10 +206,7 @@ test('a change has arrived when it can be seen, whatever became of the answer', 
         begin({id: 'one', draft});
         await lookAtItem(guides, 'one');
         type(guides, 'one', 'Mine');
-        service.fate = () => {
-            service.fate = () => 'answers';
-            return 'loses';
-        };
+        losesOne();
         await publish(guides, 'one');
         deepEqual([texts(), textIn(guides, 'one')], [['Mine'], undefined]);
 
@@ -270,6 +271,11 @@ test('an answer leaves its field at once, comes back when refused, and is there 
     equal(field(), 'Fourth.');
     await say();
     deepEqual(posts().slice(3), ['Fourth.']);
+
+    write(place, {text: 'Fourth.'});
+    losesOne();
+    await say();
+    deepEqual([posts().slice(3), writtenAt(place)], [['Fourth.', 'Fourth.'], undefined]);
 });
 
 test('texts that an earlier version of the launcher kept are there, whatever became of its drafts', async () => {

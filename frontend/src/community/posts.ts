@@ -2,8 +2,8 @@
 import type {Refusal} from '../core/api';
 import {queue} from '../core/queue';
 import type {Area, Verb} from './areas';
-import {isRefused, type Item} from './items';
-import {change} from './known';
+import {isRefused, type Item, type Post} from './items';
+import {change, itemOf} from './known';
 import {forget, hasText, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
 
 const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
@@ -20,20 +20,31 @@ export function takeUp(place: string) {
     put(place, {fields: joined(one), requestKey: hasText(fields) ? undefined : tried?.requestKey});
 }
 
+/// Answers what it belongs to. Where it can be seen there, no answer is as good as one.
+async function ask(area: Area, verb: Verb, data: {id?: string; text?: string; requestKey: string}) {
+    const {id = '', text = ''} = data, isIt = (post: Post) => post.mine && post.text === text.trim();
+    const times = () => itemOf(area, id)?.posts?.filter(isIt).length ?? 0, before = times();
+    try {
+        return await change(area, verb, data);
+    } catch (refusal) {
+        if (times() > before) return itemOf(area, id)!;
+        throw refusal;
+    }
+}
+
 async function post(area: Area, verb: Verb, place: string, data: object): Promise<Item | null> {
     const one = writtenAt(place);
     if (!one) return null;                                    // it went out with an earlier press
     const {fields, tried: earlier, requestKey = crypto.randomUUID()} = one;
     const tried: Try = earlier ? {...earlier, isLost: false} : {requestKey, fields};
     put(place, {fields: earlier ? fields : {}, tried});
-    let item: Item | null;
-    try {
-        item = await change(area, verb, {...numbers(tried.fields), ...data, requestKey: tried.requestKey});
-    } catch (refusal) {
-        const now = triedAt(place, tried), isBack = !earlier && isRefused(refusal as Refusal);
+
+    const all = {...numbers(tried.fields), ...data, requestKey: tried.requestKey};
+    const item = await ask(area, verb, all).catch((refusal: Refusal) => {
+        const now = triedAt(place, tried), isBack = !earlier && isRefused(refusal);
         if (now) put(place, isBack ? {fields: joined(now)} : {...now, tried: {...tried, isLost: true}});
         throw refusal;
-    }
+    });
     const rest = triedAt(place, tried)?.fields, hasMore = !!rest && hasText(rest);
     if (hasMore) put(place, {fields: rest});
     else if (rest) forget(place);
