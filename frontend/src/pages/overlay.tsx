@@ -19,7 +19,7 @@ import {OverlayCaptures} from '../views/overlay-captures';
 import {OverlayGame} from '../views/overlay-game';
 import {OverlayNotes} from '../views/overlay-notes';
 import {OverlayPicture} from '../views/overlay-picture';
-import {firstAudience} from '../views/overlay-share';
+import {beginToSend} from '../views/overlay-share';
 import './overlay.css';
 
 type Place = 'game' | 'captures' | 'friends' | 'notes' | 'picture';
@@ -104,7 +104,7 @@ addEventListener('keydown', onKey);
 void loadProjects();
 adding.value = () => {
     place.value = 'captures';
-    firstAudience.value = 'private';
+    beginToSend();
 };
 effect(() => void (isInView.value = shown.value === 'friends'));
 follow();

@@ -41,7 +41,13 @@ function PictureForm({one}: {one: Capture}) {
 }
 
 /// Who adds a film to send it to somebody need not show it to all.
-export const firstAudience = signal<Audience>('public');
+const firstAudience = signal<Audience>('public');
+
+/// For whoever comes from a conversation.
+export function beginToSend() {
+    firstAudience.value = 'private';
+    profile.arrived.value = '';
+}
 
 const longest = 120, latestStart = 3600, longestTitle = 90;
 
@@ -164,13 +170,21 @@ interface SharedProps {
 export function Shared({captures, write}: SharedProps) {
     useEffect(() => watch(5, profile.lookAtVideo), []);
     const {video, isSending, refusal, arrived} = profile, now = video.value;
-    if (!now) {
-        return arrived.value ? (
+    if (!now && arrived.value) {
+        return (
             <div role="status" class="shared">
                 “{arrived}” is on your profile.
                 <SendOn write={write} />
             </div>
-        ) : null;
+        );
+    }
+    if (!now) {
+        const to = firstAudience.value === 'private' && personOf.value.get(chosen.value);
+        return to && (
+            <p role="status" class="shared">
+                Open a recording and add it to your profile, for only you. Then you can send it to {to.name}.
+            </p>
+        );
     }
     const {captureId, details} = now, capture = captures.find(({id}) => id === captureId);
     if (isSending.value) {
