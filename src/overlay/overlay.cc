@@ -193,7 +193,7 @@ void Overlay::meet_player() {
     const auto game = game_window().value_or(std::nullopt);
     const bool is_back = front && game && game->id == id;
     if (open->holds_input && !platform::is_running(playing->program)) return shell.destroy(window);
-    if (open->holds_input && !is_back) return shell.hide(window);
+    if (open->holds_input && !is_back) return shell.hide(window), last_front.reset();       // the game may end meanwhile
     if (!is_back || open->focused || (!open->visible && !open->holds_input)) return;
     // Since it was opened the game has come to fill the screen: it would throw the player out.
     if (!open->holds_input && front->is_full_screen) return shell.destroy(window);

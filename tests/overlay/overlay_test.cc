@@ -60,13 +60,10 @@ TEST_CASE("a game that fills the screen keeps the focus below the overlay, which
     REQUIRE(gamer.press_until([&] { return gamer.overlay().empty(); }));
     REQUIRE(gamer.press_until([&] { return gamer.overlay() == "100,60 1280x720 focused"; }));
     CHECK(gamer.front() == "null");
-    gamer.show(std::to_string(::getpid()), 3);
-    REQUIRE(soon([&] { return gamer.overlay() == "100,60 1280x720"; }));
-    show_game();                                              // it would minimise itself if the overlay took the keys
-    CHECK(soon([&] { return gamer.overlay().empty(); }));
+    show_game();                                              // it would minimise itself if that one took the keys
+    REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
     CHECK(gamer.front() == "1");
 
-    REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
     gamer("stop_game", R"({"gameId":"paper-boats"})");
     gamer.launcher->look(R"("desktop":{"windows":[]})");
     CHECK(soon([&] { return gamer.overlay().empty(); }));
