@@ -39,10 +39,10 @@ public:
 private:
     Result<std::size_t> receive(std::span<std::byte> into) {
         while (received < part.size) {
-            TRY(wait());
+            Throttle& limit = *TRY(wait());
             if (const auto count = answer->read(into)) {
                 received += *count;
-                latest = *count;
+                turn = limit.passed(*count);
                 lost_at.reset();
                 return *count;
             }
@@ -52,7 +52,7 @@ private:
     }
 
     // Until the next bytes may come.
-    Result<> wait() {
+    Result<Throttle*> wait() {
         while (true) {
             TRY(go_on(0));
             const auto limit = require_download_window(store);
@@ -63,9 +63,8 @@ private:
             } else if (!answer) {
                 TRY(ask());
             } else {
-                (*limit)->passed(std::exchange(latest, 0));
-                const net::Seconds delay = (*limit)->delay();
-                if (delay.count() <= 0) return {};
+                const net::Seconds delay = (*limit)->delay(turn);
+                if (delay.count() <= 0) return limit;
                 std::this_thread::sleep_for(std::min<net::Seconds>(delay, longest_nap));
             }
         }
@@ -106,7 +105,7 @@ private:
     std::optional<net::Stream> answer;
     std::uint64_t received = 0;
     std::optional<std::chrono::steady_clock::time_point> lost_at;             // nothing has come since
-    std::size_t latest = 0;                                   // bytes that the speed limit does not know of yet
+    std::uint64_t turn = 0;                                   // below the speed limit
 };
 
 }

@@ -11,18 +11,19 @@ void Throttle::limit_to(std::uint32_t kib_per_second) {
     free_at = steady_now();
 }
 
-void Throttle::passed(std::uint64_t bytes) {
+std::uint64_t Throttle::passed(std::uint64_t bytes) {
     const std::lock_guard lock(mutex);
-    if (kib == 0) return;
-    free_at = std::max<Instant>(free_at, steady_now() - made_up) +
-              std::chrono::duration<double>(double(bytes) / (double(kib) * 1024));
+    if (kib > 0) free_at = std::max<Instant>(free_at, steady_now() - made_up) + time_for(bytes);
+    return total += bytes;
 }
 
-std::chrono::duration<double> Throttle::delay() const {
+Throttle::Time Throttle::delay(std::uint64_t turn) const {
     const std::lock_guard lock(mutex);
     if (kib == 0) return {};
-    return std::max<std::chrono::duration<double>>(free_at - steady_now(), {});
+    return std::max<Time>(free_at - time_for(total - turn) - steady_now(), {});
 }
+
+Throttle::Time Throttle::time_for(std::uint64_t bytes) const { return Time(double(bytes) / (double(kib) * 1024)); }
 
 std::uint32_t Throttle::limit() const {
     const std::lock_guard lock(mutex);

@@ -9,8 +9,8 @@ Result<> Pace::received(std::uint64_t count) {
     present += count;
     fetched += count;
     if (steady_now() - told >= between_reports) TRY(tell(average_speed()));
-    limit->passed(count);
-    for (net::Seconds delay; (delay = limit->delay()).count() > 0;) {
+    const auto turn = limit->passed(count);
+    for (net::Seconds delay; (delay = limit->delay(turn)).count() > 0;) {
         TRY(tell(std::min(average_speed(), limit->limit() * std::uint64_t(1024))));         // others may have a share
         std::this_thread::sleep_for(std::min<net::Seconds>(delay, between_reports));
     }

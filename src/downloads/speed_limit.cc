@@ -12,10 +12,10 @@ Throttle& speed_limit(const Core& core) {
 }
 
 Result<> keep_to_speed_limit(Store& store, std::uint64_t count, const files::GoOn& go_on) {
-    static constexpr std::chrono::duration<double> longest_nap(0.1);          // so soon a changed setting counts
+    static constexpr Throttle::Time longest_nap(0.1);         // so soon a changed setting counts
     const auto limit = [&]() -> Result<Throttle*> { return &speed_limit(*TRY(store.lock())); };
-    TRY(limit())->passed(count);
-    for (std::chrono::duration<double> delay; (delay = TRY(limit())->delay()).count() > 0;) {
+    const auto turn = TRY(limit())->passed(count);
+    for (Throttle::Time delay; (delay = TRY(limit())->delay(turn)).count() > 0;) {
         TRY(go_on(0));
         std::this_thread::sleep_for(std::min(delay, longest_nap));
     }

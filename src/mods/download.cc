@@ -10,18 +10,17 @@
 namespace mods {
 namespace {
 
-// After `count` bytes, waits until the next may come. A change of the player's settings counts at once.
-Result<> pace(const Download& download, std::uint64_t count) {
-    for (Bell nobody;; count = 0) {
+// Waits for the download's turn below the speed limit. A change of the player's settings counts at once.
+Result<Throttle*> wait_for(std::uint64_t turn, const Download& download) {
+    for (Bell nobody;;) {
         Throttle* limit;
         {
             const auto core = TRY(download.store.lock());
             TRY(ensure_mod_downloads_allowed(*core));
             limit = &downloads::speed_limit(*core);
         }
-        limit->passed(count);
-        const auto delay = std::chrono::ceil<std::chrono::milliseconds>(limit->delay());
-        if (delay.count() <= 0) return {};
+        const auto delay = std::chrono::ceil<std::chrono::milliseconds>(limit->delay(turn));
+        if (delay.count() <= 0) return limit;
         if (!nobody.wait(download.stop, std::min(delay, std::chrono::milliseconds(250))))
             return fail("The mod download was interrupted.");
     }
@@ -55,14 +54,14 @@ Result<std::string> download_mod_archive(const Download& download, const std::st
     std::string archive(size + 1, '\0');                      // one byte more shows that there is more
     const auto room = std::as_writable_bytes(std::span(archive));
     std::size_t done = 0;
-    for (std::size_t latest = 0;;) {
-        TRY(pace(download, latest));
+    for (std::uint64_t turn = 0;;) {
+        Throttle& limit = *TRY(wait_for(turn, download));
         const auto count = answer->read(room.subspan(done, std::min<std::size_t>(room.size() - done, 32'768)));
         if (!count) return fail("The mod download was interrupted.");
         if (*count == 0) break;
         done += *count;
         if (done > size) return fail("The mod download exceeded its reviewed size.");
-        latest = *count;
+        turn = limit.passed(*count);
     }
     archive.resize(done);
     return archive;

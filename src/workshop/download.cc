@@ -79,9 +79,7 @@ Result<PackDownload> PackDownload::open(const PackRequest& request, std::uint64_
 // Waits until the bytes so far are within the limit.
 Result<> PackDownload::pace() {
     for (Bell nobody;;) {
-        Throttle& limit = *TRY(workshop_download_allowance(request.store));
-        limit.passed(std::exchange(latest, 0));
-        const auto delay = limit.delay();
+        const auto delay = TRY(workshop_download_allowance(request.store))->delay(turn);
         if (delay.count() <= 0) return {};
         const auto nap = std::chrono::ceil<std::chrono::milliseconds>(delay);
         if (!nobody.wait(request.stop, std::min(nap, longest_nap))) return fail(change_unfinished);
@@ -105,8 +103,7 @@ Result<std::size_t> PackDownload::read(std::span<std::byte> into) {
     }
     if (!count) return fail(change_unfinished);
     position += *count;
-    latest = *count;
-    TRY(workshop_download_allowance(request.store));          // the bytes may have been long in coming
+    turn = TRY(workshop_download_allowance(request.store))->passed(*count);  // the bytes may have been long in coming
     return *count;
 }
 

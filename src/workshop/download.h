@@ -49,7 +49,7 @@ private:
     std::uint64_t begin, position;
     std::optional<std::string> report;
     bool has_recovered = false;
-    std::size_t latest = 0;                                   // bytes that the speed limit does not know of yet
+    std::uint64_t turn = 0;                                   // below the speed limit
 };
 
 // Tells the service of complete downloads. That may take two seconds each, and nobody waits for it.
