@@ -102,6 +102,8 @@ void remove_marks(const files::Path& site_data) {
 }
 
 std::vector<std::string> arguments_for(const files::Path& site_data, std::string_view switches) {
+    constexpr std::string_view off = "--disable-features=";
+    std::string features = "HttpsFirstDialogUi";              // takes a refused http: page for an unsafe one, and asks
     std::vector<std::string> arguments = {
         "--remote-debugging-pipe",
         "--app=" + std::string(Browser::first_page),          // the game's own address would not wait for our rules
@@ -109,11 +111,14 @@ std::vector<std::string> arguments_for(const files::Path& site_data, std::string
         "--window-size=1200,780", "--no-first-run", "--no-default-browser-check",
         "--test-type",                                        // no bar above the game about switches it does not know
         "--disable-blink-features=AutomationControlled",      // a person plays: some sites keep out who says otherwise
-        "--disable-features=HttpsFirstDialogUi",              // takes a refused http: page for an unsafe one, and asks
         std::getenv("DISPLAY") ? "--ozone-platform=x11" : "--headless=new"};
     if (::geteuid() == 0) arguments.push_back("--no-sandbox");                // it has none for the system's own user
     if (!has_graphics_card()) arguments.push_back("--enable-unsafe-swiftshader");
-    for (auto word : split(switches, ' ')) if (!word.empty()) arguments.emplace_back(word);
+    for (auto word : split(switches, ' ')) {
+        if (word.starts_with(off)) features.append(",").append(word.substr(off.size()));
+        else if (!word.empty()) arguments.emplace_back(word);
+    }
+    arguments.push_back(std::string(off) + features);         // of several such words only the last one counts
     return arguments;
 }
 

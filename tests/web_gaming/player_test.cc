@@ -158,7 +158,8 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
     }
     ::setenv("PATH", (programs.path.native() + ":" + path).c_str(), 1);
     // Else only a click opens windows.
-    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-popup-blocking --remote-debugging-port=0", 1);
+    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS",
+             "--disable-popup-blocking --remote-debugging-port=0 --disable-features=Translate", 1);
     WebGame game(fmt::format(R"js(
         const elsewhere = '{}', wait = time => new Promise(done => setTimeout(done, time));
         const add = (what, members) =>
@@ -167,6 +168,7 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
         onload = async () => {{
             const ways = [
                 () => (location = elsewhere + '/script'),
+                () => (location = 'http://ads.example.com/'),
                 () => (location = 'mailto:a@b.example'),
                 () => add('a', {{href: elsewhere + '/link'}}).click(),
                 () => add('a', {{href: elsewhere + '/window', target: '_blank'}}).click(),
