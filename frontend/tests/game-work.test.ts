@@ -54,6 +54,22 @@ test('a page that comes back finds the work, and tells its end once', async () =
     deepEqual(told.value.map(({text}) => text), ['custom-boats: Backed up.']);
 });
 
+test('a game counts as in use exactly while the core refuses to change it', async () => {
+    const {isInUse} = await import('../src/library/game-work');
+    const {refresh} = await import('../src/core/state');
+    const boats = {gameId: 'boats', id: 'download-1', createdAt: 1};
+    const look = async (now: object) => {
+        Object.assign(snapshot, {running: [], downloads: [], ...now});
+        await refresh();
+        return isInUse('boats');
+    };
+    equal(await look({running: [boats]}), true);
+    const states = {downloading: true, queued: true, paused: true, failed: false, complete: false, cancelled: false};
+    for (const [status, isHeld] of Object.entries(states))
+        equal(await look({downloads: [{...boats, status}]}), isHeld, status);
+    equal(await look({}), false);
+});
+
 test('who pressed reads there why a backup failed, not in a message too', async () => {
     const {backUp} = await import('../src/library/game-work');
     const {told} = await import('../src/parts/toast');

@@ -5,7 +5,7 @@ import {keepEqual} from '../core/equal';
 import {longWork} from '../core/long-work';
 import {queue} from '../core/queue';
 import type {GameWork, WorkKind} from '../core/records';
-import {runningOf} from '../core/state';
+import {jobOf, runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {joined, naming, size} from '../core/words';
 import {gameOf} from './games';
@@ -42,8 +42,10 @@ export const nameOf = ({kind, gameId}: GameWork) => `${doing[kind]} ${gameOf(gam
 /// It brings something from the network, and shows where downloads do.
 export const isDownload = ({kind}: GameWork) => kind === 'testing';
 
-/// It runs, or work on its files goes on: the core refuses whatever would change them, or how it starts.
+/// It runs, it is not downloaded yet, or work on its files goes on: the core refuses whatever would change them, or how
+/// it starts.
 export const isInUse = (gameId: string) => runningOf.value.has(gameId)
+    || (jobOf.value.get(gameId)?.status ?? 'failed') !== 'failed'
     || going.value.some(work => work.gameId === gameId && !isDownload(work));
 
 longWork({

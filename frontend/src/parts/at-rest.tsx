@@ -1,5 +1,5 @@
 import type {ComponentChildren} from 'preact';
-import {runningOf} from '../core/state';
+import {jobOf, runningOf} from '../core/state';
 import {isInUse} from '../library/game-work';
 import './at-rest.css';
 
@@ -8,15 +8,14 @@ interface Props {
     children: ComponentChildren;
 }
 
-/// Why so much is grey.
-export const HeldByPlay = ({gameId}: Pick<Props, 'gameId'>) => runningOf.value.has(gameId) && (
-    <p class="soft">What is grey waits until you have closed the game.</p>
-);
+/// Why so much is grey. Work that goes on shows by itself.
+export function GreyUntil({gameId}: Pick<Props, 'gameId'>) {
+    const isPaused = jobOf.value.get(gameId)?.status === 'paused';
+    const until = runningOf.value.has(gameId) ? 'you have closed the game'
+        : isPaused && 'its download is finished or cancelled';
+    return until && <p class="soft">What is grey waits until {until}.</p>;
+}
 
 /// What can be changed only while nobody plays the game or works on its files.
-export const AtRest = ({gameId, children}: Props) => (
-    <>
-        <HeldByPlay gameId={gameId} />
-        <fieldset class="at-rest" disabled={isInUse(gameId)}>{children}</fieldset>
-    </>
-);
+export const AtRest = ({gameId, children}: Props) =>
+    <fieldset class="at-rest" disabled={isInUse(gameId)}>{children}</fieldset>;

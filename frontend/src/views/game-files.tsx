@@ -11,7 +11,7 @@ import type {Game} from '../library/games';
 import {isFinished} from '../library/jobs';
 import {importProgram, repairGame} from '../library/play';
 import {areGoingUp, gameWithSaves, unsettledOf} from '../library/saves';
-import {HeldByPlay} from '../parts/at-rest';
+import {GreyUntil} from '../parts/at-rest';
 import {Button} from '../parts/button';
 import {Row, Select, Setting, Switch} from '../parts/controls';
 import {ask, closeDialog, confirm, prepareQuestion, thenClose} from '../parts/dialog';
@@ -266,7 +266,7 @@ export function GameFiles({game}: {game: Game}) {
     const {id} = game, {managed, executable, arguments: words} = game.entry!;
     return (
         <div class="sheet">
-            <HeldByPlay gameId={id} />
+            <GreyUntil gameId={id} />
             {managed && <Updates game={game} />}
             {managed && id === 'openttd' && <ReleaseChannel game={game} />}
             <section class="settings">

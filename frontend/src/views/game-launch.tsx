@@ -6,7 +6,7 @@ import {path} from '../core/words';
 import type {Game} from '../library/games';
 import {openmw, versionHint} from '../library/openmw';
 import {play, saveLaunchOptions, type LaunchOptions} from '../library/play';
-import {AtRest} from '../parts/at-rest';
+import {AtRest, GreyUntil} from '../parts/at-rest';
 import {Button} from '../parts/button';
 import {Field, Row, Select, Setting, Text} from '../parts/controls';
 import {ask, closeDialog, thenClose} from '../parts/dialog';
@@ -89,6 +89,7 @@ export function GameLaunch({game}: {game: Game}) {
     return (
         <div class="sheet">
             {testingSelected && <p class="soft">These are for Stable. Testing has settings of its own.</p>}
+            <GreyUntil gameId={id} />
             <AtRest gameId={id}>
                 <section class="settings">
                     <Setting label="Arguments" hint="Put quotation marks around one that has spaces.">

@@ -66,7 +66,8 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                 {at && <Button act={toggle('favorite')}>{favouriteText}</Button>}
                 {at && isMissing && <Button act={toggle('wishlist')}>{wishlistText}</Button>}
                 {(web || project?.browser) && (
-                    <Button act={() => playInBrowser(id, true)} title="Leaves no trace on this PC">
+                    <Button act={() => playInBrowser(id, true)} disabled={isInUse(id)}
+                        title="Leaves no trace on this PC">
                         Play in a private session
                     </Button>
                 )}
@@ -126,7 +127,9 @@ export function GameMenu({game, at}: {game: Game; at?: Pointed}) {
                     <>
                         <hr />
                         <Button onClick={() => pinWebGame(web)}>Change…</Button>
-                        <Button kind="danger" onClick={() => unpin(web)}>Unpin the web game…</Button>
+                        <Button kind="danger" onClick={() => unpin(web)} disabled={isInUse(id)}>
+                            Unpin the web game…
+                        </Button>
                     </>
                 )}
                 {game.entry && (

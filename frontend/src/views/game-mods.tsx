@@ -2,7 +2,7 @@ import {gameWithPacks, installedPacks} from '../library/workshop';
 import type {Game} from '../library/games';
 import {modsFor} from '../library/mods';
 import {openmw} from '../library/openmw';
-import {AtRest} from '../parts/at-rest';
+import {AtRest, GreyUntil} from '../parts/at-rest';
 import {LoadOrder} from './load-order';
 import {OpenmwProfiles} from './openmw-profiles';
 import {AddOns} from './openttd-add-ons';
@@ -16,12 +16,20 @@ export const hasMods = ({game}: {game: Game}) =>
 
 /// Whatever the game takes, each in a section of its own.
 export function GameMods({game}: {game: Game}) {
-    if (game.id === openmw) return <AtRest gameId={openmw}><OpenmwProfiles game={game} /></AtRest>;
-    if (hasAddOns(game)) return <div class="sheet"><AtRest gameId={game.id}><AddOns game={game} /></AtRest></div>;
-    if (game.id !== gameWithPacks) return <div class="sheet"><ReviewedMods game={game} /></div>;
+    if (game.id === openmw) return <OpenmwProfiles game={game} />;
+    if (game.id !== gameWithPacks) {
+        return (
+            <div class="sheet">
+                <GreyUntil gameId={game.id} />
+                {hasAddOns(game) ? <AtRest gameId={game.id}><AddOns game={game} /></AtRest>
+                    : <ReviewedMods game={game} />}
+            </div>
+        );
+    }
     return (
         <div class="columns">
             <div>
+                <GreyUntil gameId={game.id} />
                 <ReviewedMods game={game} />
                 <WorkshopPacks game={game} />
             </div>

@@ -7,6 +7,7 @@ import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
 import {OwnPicture} from '../cover/own-picture';
 import {startAdvice} from '../library/advice';
+import {isInUse} from '../library/game-work';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../library/jobs';
 import {loadMods} from '../library/mods';
@@ -130,7 +131,9 @@ function Head({game}: {game: Game}) {
                 <div class="buttons">
                     <MainButtons game={game} />
                     {project?.browser && !runningOf.value.has(id) && (
-                        <Button icon="web" act={() => playInBrowser(id)}>Play in the browser</Button>
+                        <Button icon="web" act={() => playInBrowser(id)} disabled={isInUse(id)}>
+                            Play in the browser
+                        </Button>
                     )}
                     <div><GameMenu game={game} /></div>
                 </div>

@@ -1,3 +1,4 @@
+import type {ComponentChildren} from 'preact';
 import {invoke} from '../core/api';
 import type {ImportPlan, ModChoice, ModProfile} from '../core/records';
 import {ago, count, joined} from '../core/words';
@@ -6,12 +7,16 @@ import {
     changeMod, changeMods, chooseVersion, damageOf, dropImport, goOnWithImport, importAgain, importArchive, modProfiles,
     modWork, moveMod, named, newChoice, openmw, planToChoose, titleOf,
 } from '../library/openmw';
+import {AtRest} from '../parts/at-rest';
 import {Button} from '../parts/button';
 import {Row, Tick} from '../parts/controls';
 import {FileList} from '../parts/file-list';
 import {Menu} from '../parts/menu';
 import {MoveButtons} from '../parts/move-buttons';
 import './openmw-mods.css';
+
+/// What changes a profile, which has to wait while it is played.
+export const Held = ({children}: {children: ComponentChildren}) => <AtRest gameId={openmw}>{children}</AtRest>;
 
 function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: number}) {
     const {id, mods} = profile, title = titleOf(mod.id);
@@ -33,44 +38,55 @@ function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: nu
     return (
         <li class={mod.enabled ? '' : 'off'}>
             <b>{at + 1}</b>
-            <Tick isOn={mod.enabled} change={enabled => change(() => ({enabled}))}>
-                {title}
-                <small>
-                    {!version ? known ? 'Its files are here already, from another profile.'
-                        : 'Get its archive from its page, then import it here.'
-                        : joined(' · ', known!.version !== mod.version && 'earlier files', all.length === 1 && all[0])}
-                </small>
-                {version && (damage || asking === mod.id) && (
-                    <small class="reason">{damage ? 'Has changed or is damaged.' : named(issues![0])}</small>
-                )}
-            </Tick>
+            <Held>
+                <Tick isOn={mod.enabled} change={enabled => change(() => ({enabled}))}>
+                    {title}
+                    <small>
+                        {!version ? known ? 'Its files are here already, from another profile.'
+                            : 'Get its archive from its page, then import it here.'
+                            : joined(' · ', known!.version !== mod.version && 'earlier files',
+                                all.length === 1 && all[0])}
+                    </small>
+                    {version && (damage || asking === mod.id) && (
+                        <small class="reason">{damage ? 'Has changed or is damaged.' : named(issues![0])}</small>
+                    )}
+                </Tick>
+            </Held>
             {(!version || damage) && (
                 <span class="buttons">
-                    {!version && known ? <Button icon="check" act={useVersion(known.version)}>Use them</Button>
-                        : isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
-                    <Button icon="folder" act={fetch}>{version ? 'Import again…' : 'Import…'}</Button>
+                    {(version || !known) && isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
+                    <Held>
+                        {!version && known && (
+                            <Button icon="check" act={useVersion(known.version)}>Use them</Button>
+                        )}
+                        <Button icon="folder" act={fetch}>{version ? 'Import again…' : 'Import…'}</Button>
+                    </Held>
                 </span>
             )}
             <span>
-                <MoveButtons title={title} at={at} last={mods.length - 1} move={move} />
+                <Held><MoveButtons title={title} at={at} last={mods.length - 1} move={move} /></Held>
                 <Menu label={`More for ${title}`} icon="more">
-                    {version && <Button act={fetch}>Import its archive again…</Button>}
                     {version && isReviewed && <Button act={openPage}>Open its page</Button>}
-                    {others.map(one => (
-                        <Button key={one.version} act={useVersion(one.version)}>
-                            Use {one.title}{one.importedAt && `, imported ${ago(one.importedAt)}`}
+                    <Held>
+                        {version && <Button act={fetch}>Import its archive again…</Button>}
+                        {others.map(one => (
+                            <Button key={one.version} act={useVersion(one.version)}>
+                                Use {one.title}{one.importedAt && `, imported ${ago(one.importedAt)}`}
+                            </Button>
+                        ))}
+                        <Button act={() => changeMods(id, mods => mods.filter(one => one.id !== mod.id))}>
+                            Remove from this profile
                         </Button>
-                    ))}
-                    <Button act={() => changeMods(id, mods => mods.filter(one => one.id !== mod.id))}>
-                        Remove from this profile
-                    </Button>
+                    </Held>
                 </Menu>
             </span>
             {all.length > 1 && (
                 <div class="plugins">
-                    {all.map(plugin => (
-                        <Tick key={plugin} isOn={uses(mod, plugin)} change={use(plugin)}>{plugin}</Tick>
-                    ))}
+                    <Held>
+                        {all.map(plugin => (
+                            <Tick key={plugin} isOn={uses(mod, plugin)} change={use(plugin)}>{plugin}</Tick>
+                        ))}
+                    </Held>
                 </div>
             )}
         </li>
@@ -87,14 +103,16 @@ export function Mods({profile}: {profile: ModProfile}) {
         <section class="profile-mods">
             <h2>
                 Its mods
-                <Button icon="plus" act={() => importArchive(id)}>Add from an archive…</Button>
+                <Held><Button icon="plus" act={() => importArchive(id)}>Add from an archive…</Button></Held>
             </h2>
             {left.map(({token, plan, revision: begun}) => (
                 <Row key={token} label={plan?.title ?? 'An archive'} hint="Its import was not finished.">
                     <span class="buttons">
-                        {plan?.profileId === id && (begun === revision
-                            ? <Button act={() => goOnWithImport(plan)}>Go on…</Button>
-                            : <Button act={() => importAgain(plan)}>Choose it again…</Button>)}
+                        <Held>
+                            {plan?.profileId === id && (begun === revision
+                                ? <Button act={() => goOnWithImport(plan)}>Go on…</Button>
+                                : <Button act={() => importAgain(plan)}>Choose it again…</Button>)}
+                        </Held>
                         <Button act={() => dropImport(token)}>Give it up</Button>
                     </span>
                 </Row>

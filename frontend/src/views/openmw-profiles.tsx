@@ -1,8 +1,8 @@
 import {signal, useSignal} from '@preact/signals';
 import {useAnswer} from '../core/answer';
 import type {ModChoice, ModProfile} from '../core/records';
-import {runningOf} from '../core/state';
 import {count} from '../core/words';
+import {isInUse} from '../library/game-work';
 import type {Game} from '../library/games';
 import {
     changeMod, changeProfile, checkFiles, chooseGameData, chooseVersion, damageIn, enableMod, importArchive,
@@ -10,6 +10,7 @@ import {
     playProfile, saveProfiles, stopModWork, titleOf, versionHint, type Issue,
 } from '../library/openmw';
 import {importProgram, saveLaunchOptions} from '../library/play';
+import {GreyUntil} from '../parts/at-rest';
 import {Button} from '../parts/button';
 import {Empty, Field, Progress, Row, Select, Text} from '../parts/controls';
 import {ask, closeDialog, confirm, thenClose} from '../parts/dialog';
@@ -17,7 +18,7 @@ import {Icon} from '../parts/icon';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
 import {ImportChoice} from './openmw-import';
-import {Mods, MoreMods, Replaced} from './openmw-mods';
+import {Held, Mods, MoreMods, Replaced} from './openmw-mods';
 import './openmw-profiles.css';
 
 const chosen = signal('');
@@ -102,7 +103,7 @@ function Standing({game, profile}: {game: Game; profile: ModProfile}) {
             </div>
         );
     }
-    if (issue) return <WayOut id={profile.id} issue={issue} />;
+    if (issue) return <Held><WayOut id={profile.id} issue={issue} /></Held>;
     const lack = engineLack(game);
     if (!lack && game.entry!.arguments.length) {
         return (
@@ -130,11 +131,11 @@ function ProfileHead({game, profile}: {game: Game; profile: ModProfile}) {
                     <Select label="Profile" value={id} change={id => (chosen.value = id)}
                         options={profiles.map(({id, name}) => [id, name] as const)} />
                 ) : <strong class="profile-name">{name}</strong>}
-                <Button kind="primary" icon="play" disabled={!!issue || runningOf.value.has(openmw)}
+                <Button kind="primary" icon="play" disabled={!!issue || isInUse(openmw)}
                     act={() => playProfile(id)}>
                     Play this profile
                 </Button>
-                <ProfileMenu profile={profile} />
+                <Held><ProfileMenu profile={profile} /></Held>
             </div>
             <Standing game={game} profile={profile} />
         </section>
@@ -195,7 +196,10 @@ export function OpenmwProfiles({game}: {game: Game}) {
                     A profile is a set of mods with saves and settings of its own. Make one, add mods, and play: your
                     game and your other profiles stay as they are.
                 </p>
-                <Button kind="primary" icon="plus" act={() => make()('My Morrowind')}>Make a profile</Button>
+                <GreyUntil gameId={openmw} />
+                <Button kind="primary" icon="plus" act={() => make()('My Morrowind')} disabled={isInUse(openmw)}>
+                    Make a profile
+                </Button>
             </Empty>
         );
     }
@@ -203,13 +207,14 @@ export function OpenmwProfiles({game}: {game: Game}) {
         <div class="columns openmw-profiles">
             <ImportChoice />
             <div>
+                <GreyUntil gameId={openmw} />
                 <ProfileHead game={game} profile={profile} />
                 <Mods profile={profile} />
             </div>
             <div>
-                <Needs game={game} profile={profile} />
+                <Held><Needs game={game} profile={profile} /></Held>
                 <Replaced profile={profile} />
-                <MoreMods profile={profile} />
+                <Held><MoreMods profile={profile} /></Held>
             </div>
         </div>
     );

@@ -4,6 +4,7 @@ import {invoke} from '../core/api';
 import type {ModSubscription} from '../core/records';
 import {watch} from '../core/watch';
 import {joined} from '../core/words';
+import {isInUse} from '../library/game-work';
 import type {Game} from '../library/games';
 import {
     comesAfterPlay, lookAtMods, modChanges, modsFor, modSubscriptions, reviewedMods, stopMod, type ReviewedMod,
@@ -33,7 +34,7 @@ function standing({subscribed, version, status, error}: ModSubscription, {id, en
 function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
     const {id, title, author, text, needs} = mod, mine = modSubscriptions.value[id];
     const {what, canStop} = changes.value[id] ?? {};
-    const isThere = mine?.subscribed && mine.version;
+    const isThere = mine?.subscribed && mine.version, isHeld = isInUse(game.id);
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
     const act = (what: string, action: Action, canStop = false) => () =>
         change(id, {what, canStop}, () => invoke('source_mod_action', {modId: id, action}));
@@ -59,12 +60,18 @@ function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
                 )}
                 {!mine?.subscribed ? <Button icon="plus" act={get('Getting it', 'subscribe')}>Subscribe</Button> : (
                     <>
-                        {mine.error && <Button act={get('Trying again', 'update')}>Try again</Button>}
+                        {mine.error && (
+                            <Button act={get('Trying again', 'update')} disabled={isHeld}>Try again</Button>
+                        )}
                         <Menu label={`More for ${title}`} icon="more">
-                            <Button act={get('Looking for a newer version', 'update')}>Update now</Button>
-                            <Button act={get('Repairing', 'repair')}>Repair its file</Button>
+                            <Button act={get('Looking for a newer version', 'update')} disabled={isHeld}>
+                                Update now
+                            </Button>
+                            <Button act={get('Repairing', 'repair')} disabled={isHeld}>Repair its file</Button>
                             {mod.restores && (
-                                <Button act={act('Restoring', 'rollback')}>Restore its previous files</Button>
+                                <Button act={act('Restoring', 'rollback')} disabled={isHeld}>
+                                    Restore its previous files
+                                </Button>
                             )}
                             <Button act={act('Removing', 'unsubscribe')}>Unsubscribe</Button>
                         </Menu>
