@@ -1,4 +1,4 @@
-import {deepEqual, rejects} from 'node:assert/strict';
+import {deepEqual, ok, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import {localStorage} from './local-storage';
 
@@ -266,6 +266,7 @@ test('whatever leaves the shelf of the day moves no other game there', async () 
     projects.value = names.map(id =>
         ({id, title: id, category: 'Games', status: 'available', mode: 'engine', reviewed: true}));
     const shown = () => shelves.featured.games().map(({id}) => id), before = shown();
+    ok(before.length >= 12);                                  // as many as the first page shows
     releases.value = Object.fromEntries([names[0], before[0]].map(id => [id, {assets: []} as never]));
     deepEqual(shown(), before.slice(1));
 });

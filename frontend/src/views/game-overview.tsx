@@ -4,6 +4,7 @@ import {aboutGames} from '../community/areas';
 import type {PlaySession} from '../core/records';
 import {releases} from '../core/state';
 import {ago, date, duration, joined, noLaterThanNow, size} from '../core/words';
+import {needsOf} from '../library/catalogue';
 import type {Game} from '../library/games';
 import {itemsOf} from '../library/media';
 import {ReleaseNotes} from '../parts/release-notes';
@@ -14,7 +15,7 @@ function Facts({game}: {game: Game}) {
     const {project, entry, web} = game, release = releases.value[game.id];
     const site = web?.url ?? project?.homepage ?? project?.source;
     const facts: [string, ComponentChildren][] = [
-        ['You need', project?.requirements],
+        ['You need', project && needsOf(project) && project.requirements],
         ['Developer', project?.developer],
         ['Website', site && <a href={site}>{new URL(site).host.replace('www.', '')}</a>],
         ['Licence', project?.license],

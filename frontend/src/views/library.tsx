@@ -59,9 +59,9 @@ const shown = computed(() => {
 });
 const found = computed(() => search(visible.value, queries.library.value));
 
-/// A dozen of them, and others each day.
+/// A dozen of them or a few more, and others each day.
 function ofToday(list: Project[]): Project[] {
-    const step = Math.ceil(list.length / 12), today = Math.floor(Date.now() / 86_400_000) % step;
+    const step = Math.floor(list.length / 12) || 1, today = Math.floor(Date.now() / 86_400_000) % step;
     return list.filter((_, at) => at % step === today);
 }
 
