@@ -92,8 +92,8 @@ Result<std::string> TokenService::send_account_request(std::string_view action, 
         if (answer.error() == net::Failure::too_large) return fail("The account response was too large.");
         return fail(not_reached);
     }
-    if (!json::read<json::Value>(answer->body))
-        return fail("The account response was not valid.", refusal(answer->status).code);
+    // Also what a hotel's network or a firewall says in place of the service. Only the service ends a sign-in.
+    if (!json::read<json::Value>(answer->body)) return fail("The account response was not valid.");
     if (!answer->good()) return std::unexpected(refusal(answer->status));
     return answer->body;
 }

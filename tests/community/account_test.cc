@@ -368,6 +368,7 @@ TEST_CASE("while the service does not answer as it should, a remembered player p
          {Case{ask, {.fault = Fault::hangs_up}, "Could not reach Tolvu. Check your connection and sign in again."},
           Case{renew, {.fault = Fault::hangs_up}, "Could not reach Tolvu. Check your connection and sign in again."},
           Case{renew, {500, "<html>"}, "The account response was not valid."},
+          Case{renew, {403, "<html>"}, "The account response was not valid."},
           Case{renew, {404, "{}"}, "Desktop sign-in is temporarily unavailable. Please try again shortly."},
           Case{renew, {429, "{}"}, "Too many sign-in attempts. Wait a minute, then try again."}}) {
         CAPTURE(std::string(reason));
