@@ -390,20 +390,26 @@ void Account::end_remembered_sign_in(std::string reason) {
 
 Result<AccountStatus> Account::go_online() {
     std::lock_guard turn(renewing);
+    bool is_online = false;
     {
         const auto core = TRY(store.lock());
         const auto account = TRY(state.lock());
         TRY(leave_offline_mode(*core));
-        if (!core->sessions->account && !account->awaited) {
+        const auto& session = core->sessions->account;
+        is_online = session && session->is_live();            // the service has answered meanwhile
+        if (!session && !account->awaited) {
             const auto remembered = files.load_remembered_account().value_or(std::nullopt);
             if (remembered && is_usable(*remembered)) account->awaited = {*remembered};
         }
     }
+    if (is_online) return account_status();
     const auto renewed = renew();
     if (!renewed) notify_account_changed();
     auto now = TRY(account_status());
-    if (!renewed && now.phase == Phase::offline) return std::unexpected(renewed.error());
-    return now;
+    if (renewed || now.phase != Phase::offline) return now;
+    const Error& reason = renewed.error();
+    if (reason.code != TokenService::unreachable) return std::unexpected(reason);
+    return fail("Tolvu still cannot be reached. Check your connection.", reason.code);
 }
 
 bool Account::renew_session(const std::string& token) {

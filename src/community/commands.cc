@@ -116,7 +116,7 @@ constexpr Command rows[] = {
         .only("friends-chat", "Close the Friends & Chat window from its own controls.").with(Needs::nothing),
     command<begin_sign_in>("native_auth_begin", Run::at_once, "remember").in_chat().in_overlay().with(Needs::nothing),
     command<cancel_sign_in>("native_auth_cancel", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
-    command<go_online>("native_auth_go_online", Run::task).with(Needs::offline_play)
+    command<go_online>("native_auth_go_online", Run::task).with(Needs::identity)
         .when_interrupted("Going online was interrupted."),
     command<sign_in_link>("native_auth_link", Run::at_once).in_chat().in_overlay().with(Needs::nothing),
     command<sign_out>("native_auth_sign_out", Run::at_once).in_chat().in_overlay().with(Needs::nothing),

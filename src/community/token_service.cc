@@ -76,7 +76,7 @@ void TokenService::revoke_authorization(std::string authorization_id, std::strin
 Result<> TokenService::ensure_reached() {
     const net::Profile profile{.connect = net::Seconds(5), .whole = net::Seconds(20)};
     if (client.open(profile, {.method = "HEAD", .address = issuer, .stop = stop})) return {};
-    return fail(not_reached, "not_reached");
+    return fail(not_reached, unreachable);
 }
 
 Result<std::string> TokenService::send_account_request(std::string_view action, Fields fields) {

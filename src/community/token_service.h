@@ -32,7 +32,8 @@ public:
 
     Result<> ensure_reached();
 
-    static constexpr const char *refused = "sign_in_refused", *too_many = "too_many_sign_ins";
+    static constexpr const char *refused = "sign_in_refused", *too_many = "too_many_sign_ins",
+                                *unreachable = "not_reached";
     const std::string issuer;                                 // as answers and browsers must name it
 
 private:

@@ -450,6 +450,9 @@ TEST_CASE("going online renews the remembered sign-in, and leaves the browser to
         service.unscript("HEAD /api/native");
         CHECK(player.account.go_online()->phase == Phase::signed_in);
         CHECK(community_caller(player.store)->token);
+        const auto renewed = service.asked("POST /api/native/token").size();
+        CHECK(player.account.go_online()->phase == Phase::signed_in);             // pressed while it came back
+        CHECK(service.asked("POST /api/native/token").size() == renewed);
         player.set_offline(true);
     }
     Player player(service, folder);
