@@ -224,7 +224,7 @@ private:
     updates::Restart restart{shell, store, updates, chat, uploads, build_uploads, overlay, captures};
     play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     launch::ShortcutRequests shortcuts;
-    tray::Menu tray_menu{{shell, store, pages, chat, &restart}};
+    tray::Menu tray_menu{{shell, store, pages, chat, &restart, &account}};
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};

@@ -1,4 +1,5 @@
 #pragma once
+#include "community/account.h"
 #include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
@@ -13,6 +14,7 @@ struct Actions {
     community::LibraryPages& pages;
     community::ChatWindow& chat;
     const updates::Restart* restart = nullptr;                // none: this launcher does not update itself
+    community::Account* account = nullptr;                    // who may play offline
 
     void run(std::string_view row) const;
 

@@ -94,6 +94,7 @@ std::optional<Snapshot> Menu::look(std::chrono::milliseconds patience) {
     for (const auto last = steady_now() + patience;; std::this_thread::sleep_for(1ms)) {
         if (auto core = actions.store.try_lock()) {
             Snapshot now = take_snapshot(**core);
+            now.plays_offline = actions.account && actions.account->check_offline_play(**core);
             core->release();
             if (!actions.restart) return now;
             if (auto update = actions.restart->updates.status()) now.update = std::move(*update);

@@ -93,7 +93,7 @@ Snapshot take_snapshot(const Core& core) {
 std::vector<Row> rows_for(const Snapshot& now) {
     const Row separator{"", "", false, true};
     std::vector<Row> rows = {
-        {"tolvu-open", now.signed_in ? "Open Tolvu" : "Sign in to Tolvu"},
+        {"tolvu-open", now.signed_in || now.plays_offline ? "Open Tolvu" : "Sign in to Tolvu"},
         {"tolvu-library", "My Library"},
         {"tolvu-mods", "My Mods"},
         {"tolvu-downloads", "Downloads"},

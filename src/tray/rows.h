@@ -15,10 +15,11 @@ struct Snapshot {
     std::vector<RecentGame> recent;                           // at most five, the newest first
     std::uint64_t active_jobs = 0, paused_jobs = 0;
     bool signed_in = false, offline = false;
+    bool plays_offline = false;                               // somebody who is remembered
     std::optional<updates::Status> update = {};               // of the launcher itself, when it can be told
     bool operator==(const Snapshot&) const = default;
 };
-Snapshot take_snapshot(const Core& core);                     // without the update
+Snapshot take_snapshot(const Core& core);                     // without the last two
 
 struct Row {
     std::string id, label;

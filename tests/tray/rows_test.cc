@@ -49,6 +49,8 @@ TEST_CASE("the tray offers only what can be done now") {
                       none_yet = "(Recently played): (No recently played games)";
     for (auto& [now, open, recent, friends, pause, resume] : {
              Case{{}, "Sign in to Tolvu", none_yet, "(Friends & Chat)", "(Pause downloads)", "(Resume downloads)"},
+             Case{{.plays_offline = true},
+                  "Open Tolvu", none_yet, "(Friends & Chat)", "(Pause downloads)", "(Resume downloads)"},
              Case{{.signed_in = true}, "Open Tolvu", none, "Friends & Chat", "(Pause downloads)", "(Resume downloads)"},
              Case{{.active_jobs = 1, .paused_jobs = 1, .signed_in = true},
                   "Open Tolvu", none, "Friends & Chat", "Pause downloads", "Resume downloads"},
