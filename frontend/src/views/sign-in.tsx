@@ -60,6 +60,17 @@ export function noteSignIn() {
 }
 export const noteSignOut = () => void (isHere.value = false);
 
+/// It forgets who is remembered. So it is only there for whoever has waited: mostly the check is over in a moment, and
+/// without a network their games show.
+function AnotherWay() {
+    const isSlow = useSignal(false);
+    useEffect(() => {
+        const timer = setTimeout(() => (isSlow.value = true), 5000);
+        return () => clearTimeout(timer);
+    }, []);
+    return isSlow.value ? <Button kind="quiet" act={cancelSignIn}>Sign in another way</Button> : null;
+}
+
 function Phase({now}: {now: Account | null}) {
     switch (now?.phase) {
         case 'signed-out':
@@ -98,7 +109,7 @@ function Phase({now}: {now: Account | null}) {
                 <>
                     <h1>One moment</h1>
                     <p class="going-on">Checking your account.</p>
-                    {now?.phase === 'checking' && <Button kind="quiet" act={cancelSignIn}>Sign in another way</Button>}
+                    {now?.phase === 'checking' && <AnotherWay />}
                 </>
             );
     }
