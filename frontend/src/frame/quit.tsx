@@ -68,7 +68,9 @@ export async function closeWindow() {
         ask('Close Tolvu', (
             <>
                 <p>{(refusal as Error).message} <Losses texts={texts} /></p>
-                <p>To be asked no more, turn off “Stay in the tray when the window closes” in Settings.</p>
+                {settings.value && (
+                    <p>To be asked no more, turn off “Stay in the tray when the window closes” in Settings.</p>
+                )}
                 <footer>
                     <Button autofocus onClick={closeDialog}>Keep it open</Button>
                     <Button kind="primary" act={end}>Quit</Button>

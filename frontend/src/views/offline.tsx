@@ -35,6 +35,7 @@ export function Offline() {
                                 + 'window goes online by itself.'
                             : 'Offline mode is on: your installed games can be played, and nothing is fetched from the '
                                 + 'network.'}
+                        {' The overlay, screenshots and recordings work only online.'}
                     </p>
                     {who?.error && <p role="alert" class="reason">{who.error}</p>}
                     <Button kind="primary" act={goOnline}>Go online</Button>
