@@ -361,6 +361,22 @@ TEST_CASE("what was saved on a journey goes up at home") {
     player.wait_for_cloud(0, one);
 }
 
+TEST_CASE("what was saved while the service could not be reached goes up once it answers, also while the game runs") {
+    SyncedMarine player;
+    const char* ask = "HEAD /api/native";
+    player.service.script(ask, support::Reply{.fault = support::Reply::Fault::hangs_up});
+    player.launcher.emplace(player.home);
+    REQUIRE(soon([&] { return !player("launch_offline_game", R"({"gameId":"freedoom-1"})").starts_with("!"); }));
+    player.runner.started();
+    write_text(player.slot(0), one);
+    player.service.unscript(ask);
+    REQUIRE(soon([&] { return player("native_auth_status").contains("signed-in"); }));
+    player.wait_for_cloud(0, one);
+    write_text(player.slot(0), two);
+    player.runner.end();
+    player.wait_for_cloud(0, two);
+}
+
 TEST_CASE("what was agreed on holds on another disk") {
     SyncedMarine player;
     player.arrange(0, one, one, one);
