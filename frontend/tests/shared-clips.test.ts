@@ -1,8 +1,10 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {h, render} from 'preact';
+import {act} from 'preact/test-utils';
 import {Element} from './elements';
 import {localStorage} from './local-storage';
+import {soon} from './soon';
 
 Object.assign(globalThis, {localStorage});
 
@@ -50,4 +52,23 @@ test('a film is not heard once its dialog has to wait', async () => {
     leave();
     dialog.dispatchEvent(new Event('close'));
     deepEqual(heard, ['rests']);
+});
+
+test('a film keeps its address while it plays, and takes the newest one at the next try', async () => {
+    const {Film} = await import('../src/parts/film');
+    const body = new Element('body'), page = body as unknown as HTMLElement;
+    Object.assign(Element.prototype, {src: '', play: async () => {}, pause() {}, load() {}, focus() {}});
+    Object.assign(globalThis, {fetch: async () => new Response(null, {status: 401})});
+    const draw = (session: string) => act(() => render(
+        h(Film, {address: `raradu-private://localhost/${session}`, poster: '', label: 'Out at sea'}), page));
+    const session = () => (body.firstChild as unknown as HTMLVideoElement).src.split('/').at(-1);
+    await draw('first');
+    await draw('second');
+    equal(session(), 'first');
+    body.firstChild!.dispatchEvent(new Event('error'));
+    const problem = () => body.childNodes.find(({localName}) => localName === 'p');
+    await soon(() => !!problem());
+    await act(() => void problem()!.childNodes.at(-1)!.dispatchEvent(new Event('click')));
+    equal(session(), 'second');
+    await act(() => render(null, page));
 });

@@ -34,22 +34,19 @@ function TakeBack({clip, other}: {clip: Clip; other: string}) {
     return <Button kind="danger" onClick={askFirst}>Take it back…</Button>;
 }
 
-function Watch({clip, other, address}: {clip: Clip; other: string; address: string}) {
+function Watch({clip, other}: {clip: Clip; other: string}) {
     const posts = conversationOf.value.get(other)?.posts, now = posts?.find(post => post.clip?.id === clip.id)?.clip;
-    const why = obstacle(now ?? clip, other);
-    return why ? <p role="status">{why}</p> : <Film address={address} poster="" label={clip.title} />;
+    const why = obstacle(now ?? clip, other), of = `${clipTagOf.value[other]}/${account.value?.accountKey}/${clip.id}`;
+    return why ? <p role="status">{why}</p>
+        : <Film address={`raradu-private://localhost/${of}/message-clip/full`} poster="" label={clip.title} />;
 }
 
-function show({clip, other, isMine}: ClipProps) {
-    const tag = clipTagOf.value[other], key = account.value!.accountKey;
-    ask(clip.title, (
-        <>
-            <Watch clip={clip} other={other}
-                address={`raradu-private://localhost/${tag}/${key}/${clip.id}/message-clip/full`} />
-            {isMine && <footer><TakeBack clip={clip} other={other} /></footer>}
-        </>
-    ));
-}
+const show = ({clip, other, isMine}: ClipProps) => ask(clip.title, (
+    <>
+        <Watch clip={clip} other={other} />
+        {isMine && <footer><TakeBack clip={clip} other={other} /></footer>}
+    </>
+));
 
 /// A film in a message.
 export function ClipOf(props: ClipProps) {

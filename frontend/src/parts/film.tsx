@@ -1,11 +1,12 @@
 import {useSignal} from '@preact/signals';
-import {useEffect, useRef} from 'preact/hooks';
+import {useEffect, useMemo, useRef} from 'preact/hooks';
 import {mediaSource} from '../core/api';
 import {Button} from './button';
 import './film.css';
 
 /// Addresses are those of the program's media schemes.
 interface FilmProps {
+    /// Another one is taken at the next try only.
     address: string;
     poster: string;
     label: string;
@@ -91,10 +92,11 @@ export function show(video: HTMLVideoElement): () => void {
 /// Plays at once. While it has the focus, the arrow keys jump and the space bar pauses.
 export function Film({address, poster, label, tracks, warning}: FilmProps) {
     const frame = useRef<HTMLVideoElement>(null), problem = useSignal(''), tries = useSignal(0), place = useRef(0);
+    const asked = useMemo(() => address, [tries.value]);
     useEffect(() => {
         const video = frame.current!, leave = show(video), ended = new AbortController();
         const rest = keepGoing(video, text => (problem.value = text));
-        const fail = async () => void (problem.value = await reasonOf(address, video.currentTime > 0));
+        const fail = async () => void (problem.value = await reasonOf(asked, video.currentTime > 0));
         video.addEventListener('error', fail, ended);
         if (tries.value > 0) {
             video.currentTime = place.current;
@@ -123,7 +125,7 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
     };
     return (
         <>
-            <video key={tries.value} ref={frame} src={mediaSource(address, true)} poster={poster && mediaSource(poster)}
+            <video key={tries.value} ref={frame} src={mediaSource(asked, true)} poster={poster && mediaSource(poster)}
                 preload="none" controls aria-label={label} onKeyDown={pressed} />
             {problem.value && (
                 <p role="alert">
