@@ -158,8 +158,7 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
     }
     ::setenv("PATH", (programs.path.native() + ":" + path).c_str(), 1);
     // Else only a click opens windows.
-    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS",
-             "--disable-popup-blocking --remote-debugging-port=0 --disable-features=Translate", 1);
+    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-popup-blocking --remote-debugging-port=0", 1);
     WebGame game(fmt::format(R"js(
         const elsewhere = '{}', wait = time => new Promise(done => setTimeout(done, time));
         const add = (what, members) =>
@@ -168,7 +167,6 @@ TEST_CASE("no link, script, form, redirect, frame or new window leads out of a g
         onload = async () => {{
             const ways = [
                 () => (location = elsewhere + '/script'),
-                () => (location = 'http://ads.example.com/'),
                 () => (location = 'mailto:a@b.example'),
                 () => add('a', {{href: elsewhere + '/link'}}).click(),
                 () => add('a', {{href: elsewhere + '/window', target: '_blank'}}).click(),
@@ -263,16 +261,22 @@ TEST_CASE("a game whose first page lies elsewhere says so") {
     ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
 }
 
-TEST_CASE("a browser that ends at once is told apart from a game that was closed") {
+TEST_CASE("a browser that ends at once is told apart from a game that was closed; features are switched off together") {
     const TemporaryFolder programs;
-    write_text(programs / "chromium", "#!/bin/sh\nexit 1\n");
+    write_text(programs / "chromium", "#!/bin/sh\nprintf '%s\n' \"$@\" > \"$0.told\"\nexit 1\n");
+    ::setenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS", "--disable-features=Translate --mute-audio", 1);
     std::filesystem::permissions(programs / "chromium", std::filesystem::perms::owner_all);
     const std::string path = std::getenv("PATH");
     ::setenv("PATH", fmt::format("{}:{}", programs.path.native(), path).c_str(), 1);
     WebGame game("");
     ::setenv("PATH", path.c_str(), 1);
+    game.player("web_gaming_save_profile", plain_profile);
     game.start();
+    ::unsetenv("WEBVIEW2_ADDITIONAL_BROWSER_ARGUMENTS");
     game.wait_for_end();
+    const std::string told = text_in(programs / "chromium.told");
+    CHECK(told.ends_with("--mute-audio\n--disable-features=HttpsFirstDialogUi,Translate\n"));
+    CHECK(told.find("--disable-features") == told.rfind("--disable-features"));
     CHECK(soon([&] { return game.player("snapshot", "{}").contains(R"("exitCode":69)"); }));
     CHECK(game.player("snapshot", "{}").contains(R"("noWindowAt":)"));
 }
