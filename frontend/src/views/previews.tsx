@@ -18,7 +18,9 @@ function PreviewRow({preview}: {preview: Preview}) {
                 </span>
             </a>
             <div><PreviewStanding preview={preview} now={now} /></div>
-            <PreviewButton preview={preview} now={now} kind="plain" />
+            <span class="buttons" role="group" aria-label={`${title} ${target.version}`}>
+                <PreviewButton preview={preview} now={now} kind="plain" />
+            </span>
         </li>
     );
 }
