@@ -278,6 +278,18 @@ test('an answer leaves its field at once, comes back when refused, and is there 
     deepEqual([posts().slice(3), writtenAt(place)], [['Fourth.', 'Fourth.'], undefined]);
 });
 
+test('what waits for its turn when somebody signs out sends nothing of whoever signs in next', async () => {
+    begin({id: 'one'});
+    const place = placeOf(discussions, 'one', 'say'), say = () => send(discussions, 'say', place, {id: 'one'});
+    signIn('mira');
+    write(place, {text: 'Not yet.'});
+    signIn('robin');
+    write(place, {text: 'First.'});
+    meanwhile(() => signIn('mira'));
+    await Promise.all([say(), rejects(say, /signed out/)]);
+    deepEqual([service.all[0].posts.map(({text}) => text), writtenAt(place)?.fields.text], [['First.'], 'Not yet.']);
+});
+
 test('texts that an earlier version of the launcher kept are there, whatever became of its drafts', async () => {
     begin({id: 'published'}, {id: 'draft', draft: true});
     const kept = {

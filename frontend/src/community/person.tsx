@@ -4,7 +4,6 @@ import {askFriends, askPeople} from '../chat/answers';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import {queue} from '../core/queue';
 import {watch} from '../core/watch';
 import {ago, joined} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -18,6 +17,7 @@ import {cards, lookAtCards} from './cards';
 import type {Item} from './items';
 import {change, itemOf} from './known';
 import {ChoosePicture, usePicture} from './pictures';
+import {inTurn} from './turns';
 import './person.css';
 
 const mostGames = 6;
@@ -57,10 +57,8 @@ function Face({item}: {item: Item}) {
     );
 }
 
-const inTurn = queue();
-
 /// The service takes them all at once, so each choice begins with what came of the one before it.
-const show = (id: string, choose: (games: string[]) => string[]) => inTurn(() => {
+const show = (id: string, choose: (games: string[]) => string[]) => inTurn(people.name, () => {
     const {games, revision} = itemOf(people, id)!;
     return change(people, 'choose', {id, revision, games: choose(games ?? [])});
 });

@@ -1,9 +1,9 @@
 // What nobody can change once it is there: answers, events, reports.
 import type {Refusal} from '../core/api';
-import {queue} from '../core/queue';
 import type {Area, Verb} from './areas';
 import {isRefused, type Item, type Post} from './items';
 import {change, itemOf} from './known';
+import {inTurn} from './turns';
 import {forget, hasText, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
 
 const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
@@ -51,9 +51,7 @@ async function post(area: Area, verb: Verb, place: string, data: object): Promis
     return earlier && hasMore ? post(area, verb, place, data) : item;
 }
 
-const turns: Record<string, ReturnType<typeof queue>> = {};
-
 /// It leaves its place at once, and comes back when the service refuses it. Without an answer it is sent again as it
 /// was, and then what was written since.
 export const send = (area: Area, verb: Verb, place: string, data: object = {}) =>
-    (turns[place] ??= queue())(() => post(area, verb, place, data));
+    inTurn(place, () => post(area, verb, place, data));

@@ -1,13 +1,13 @@
 // What can be changed after it is sent: new texts, drafts, and what others see. The player changes it on top of one of
 // its revisions. A new text goes on as a change of what it has become, as soon as the service has answered.
-import {batch, effect} from '@preact/signals';
+import {batch} from '@preact/signals';
 import {Refusal} from '../core/api';
 import {keepEqual} from '../core/equal';
-import {queue} from '../core/queue';
-import {ownedByPlayer, player} from '../core/state';
+import {ownedByPlayer} from '../core/state';
 import type {Area, Verb} from './areas';
 import {isGone, isRefused, type Item} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
+import {inTurn} from './turns';
 import {forget, placeOf, placeUnsent, put, triedAt, unsentAbout, waits, writtenAt, type Fields} from './written';
 
 /// What the player makes of one; "new" is the next one of theirs.
@@ -42,23 +42,6 @@ export const keepMine = (area: Area, id: string) =>
     put(placeOfText(area, id), {fields: textAt(area, id)!.fields, revision: itemOf(area, id)!.revision});
 
 // --- Sending
-
-const turns: Record<string, ReturnType<typeof queue>> = {};
-
-let signIns = 0;
-effect(() => {
-    void player.value;
-    ++signIns;
-});
-
-/// One request at a time, so that each knows of the one before it. What waits while the player signs out is not sent.
-function inTurn<Answer>({name}: Area, act: () => Promise<Answer>): Promise<Answer> {
-    const asked = signIns;
-    return (turns[name] ??= queue())(() => {
-        if (asked !== signIns) throw new Refusal('You have signed out meanwhile.');
-        return act();
-    });
-}
 
 const isSame = (one: Fields, other: Fields) => keepEqual(one, {...other}) === one;
 
@@ -135,7 +118,7 @@ async function submit(area: Area, verb: Verb, id: string, text: Fields): Promise
 /// Keeps it where only the player sees it.
 export function saveDraft(area: Area, from: string): Promise<void> {
     const idNow = follow(area, from);
-    return inTurn(area, async () => {
+    return inTurn(area.name, async () => {
         const id = idNow(), one = textAt(area, id), isDraft = id === 'new' || itemOf(area, id)?.draft;
         if (isDraft && one && waits(one) && !isOutdated(area, id)) await submit(area, 'save', id, one.fields);
     });
@@ -144,7 +127,7 @@ export function saveDraft(area: Area, from: string): Promise<void> {
 /// Lets others see it as it is now, without what is written later. Answers its id, and whether there is such a rest.
 export function publish(area: Area, from: string): Promise<{id: string; isUnsent: boolean}> {
     const idNow = follow(area, from), text = textAt(area, idNow())?.fields ?? {};
-    return inTurn(area, async () => {
+    return inTurn(area.name, async () => {
         let id = idNow(), isOut = false;
         while (!isOut && textAt(area, id)) {
             const verb = id === 'new' ? 'write' : 'change', sent = await submit(area, verb, id, text);
@@ -161,7 +144,7 @@ export function publish(area: Area, from: string): Promise<{id: string; isUnsent
 export function throwAway(area: Area, from: string): Promise<boolean> {
     const idNow = follow(area, from), shown = itemOf(area, idNow()), before = textAt(area, idNow());
     const isOnlyHere = shown && (!shown.draft || isOutdated(area, idNow()));
-    return inTurn(area, async () => {
+    return inTurn(area.name, async () => {
         const id = idNow(), one = textAt(area, id), known = one?.revision ?? shown?.revision;
         if (before && !one) return false;
         forget(placeOfText(area, id));
