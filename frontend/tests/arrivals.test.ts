@@ -1,6 +1,7 @@
 import {deepEqual, ok, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import {localStorage} from './local-storage';
+import {soon} from './soon';
 
 /// As much of a window as modules ask for while they load.
 class Nothing {
@@ -12,6 +13,9 @@ const window = Object.assign(new EventTarget(), {
 });
 Object.assign(globalThis, {window, localStorage}, window, {addEventListener: window.addEventListener.bind(window)});
 
+/// For what is not to happen.
+const pause = () => new Promise(done => setTimeout(done, 20));
+
 test('a link that came too early leaves nothing behind that follows every message', async () => {
     const {receive} = await import('../src/frame/arrivals');
     const {account} = await import('../src/core/state');
@@ -22,10 +26,9 @@ test('a link that came too early leaves nothing behind that follows every messag
         return new Response(JSON.stringify('Sign in first.'), {status: 400});
     };
     Object.assign(globalThis, {fetch});
-    const pause = () => new Promise(done => setTimeout(done, 20));
     receive();
     window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
-    await pause();
+    await soon(() => told.value.length > 0);
     deepEqual(told.value.map(({text}) => text), ['Sign in first.']);
     account.value = {phase: 'offline'} as typeof account.value;
     await pause();
@@ -35,7 +38,7 @@ test('a link that came too early leaves nothing behind that follows every messag
     deepEqual(asked, 0);
     told.value = [];
     window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
-    await pause();
+    await soon(() => told.value.length > 0);
     deepEqual([asked, told.value.map(({text}) => text)], [0, ['This opens as soon as you are online.']]);
     told.value = [];
 });
@@ -57,17 +60,17 @@ test('shortcuts and links that came before the player was known are taken each t
         return answer ? new Response(JSON.stringify(answer())) : new Response('""', {status: 400});
     };
     Object.assign(globalThis, {fetch});
-    const become = async (phase: string) => {
-        account.value = {phase} as typeof account.value;
-        await new Promise(done => setTimeout(done, 20));
-    };
+    const become = (phase: string) => void (account.value = {phase} as typeof account.value);
     receive();
     for (const phase of ['signed-in', 'offline']) {
         shortcuts = ['doom', 'quake'];
         played = [];
-        await become('signed-out');
+        become('signed-out');
+        await pause();
         deepEqual(played, []);
-        await become(phase);
+        become(phase);
+        await soon(() => !shortcuts.length);
+        await pause();                                        // they are asked for until there is none
         deepEqual(played, ['doom', 'quake']);
     }
 });
@@ -95,7 +98,7 @@ test('links lead to the very thing that they name', async () => {
             Response.json(address.endsWith('take_social_library_target') ? {screen, value} : null);
         Object.assign(globalThis, {fetch});
         window.dispatchEvent(new Event('tolvu:tolvu-library-navigation'));
-        await new Promise(done => setTimeout(done, 20));
+        await soon(() => window.location.hash === expected);
         deepEqual(window.location.hash, expected);
     }
 });

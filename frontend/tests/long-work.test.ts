@@ -1,6 +1,7 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {localStorage} from './local-storage';
+import {soon} from './soon';
 
 /// What the core and the service answer, by the command's name.
 const job = {id: 'a', gameId: 'doom', status: 'downloading', origin: 'manual', speed: 0, downloaded: 1, total: 2};
@@ -16,8 +17,9 @@ const answers: Record<string, unknown> = {
     },
 };
 let arrive = () => {};
+const arrival = new Promise<void>(done => (arrive = done));
 const fetch = async (address: string, {body}: {body: string}) => {
-    if (JSON.parse(body).action === 'save') await new Promise<void>(done => (arrive = done));
+    if (JSON.parse(body).action === 'save') await arrival;
     return Response.json(answers[address.replace('/ipc/', '')] ?? null);
 };
 const window = Object.assign(new EventTarget(), {location: {hash: ''}});
@@ -28,31 +30,31 @@ Object.assign(globalThis, {
 const {lookAtLongWork, lossesBy} = await import('../src/core/long-work');
 const {account, follow} = await import('../src/core/state');
 /// Whoever ends that is told of one thing with these words, or of nothing.
-const tells = (end: 'launcher' | 'session', words: string) =>
-    deepEqual(lossesBy(end).match(words || /^$/)?.[0], words, lossesBy(end));
-const pause = () => new Promise(done => setTimeout(done, 20));
+async function tells(end: 'launcher' | 'session', words: string) {
+    const found = () => lossesBy(end).match(words || /^$/)?.[0];
+    await soon(() => found() === words);
+    deepEqual(found(), words, lossesBy(end));
+}
 
 test('whoever quits is told of a download, also after signing out', async () => {
     await import('../src/library/downloads');
     follow();
-    await pause();
-    tells('launcher', 'A download is not finished');
-    tells('session', '');
+    await tells('launcher', 'A download is not finished');
+    await tells('session', '');
     account.value = {phase: 'signed-out'} as typeof account.value;
-    tells('launcher', 'What is still being downloaded stops now');
+    await tells('launcher', 'What is still being downloaded stops now');
     answers.snapshot = {...answers.snapshot as object, downloads: []};
     account.value = answers.native_auth_status as typeof account.value;
-    await pause();
-    tells('launcher', '');
+    await tells('launcher', '');
 });
 
 test('whoever leaves is told of saves that the cloud does not have yet', async () => {
     const {lookAtSaves} = await import('../src/library/saves');
     await lookAtSaves();
-    tells('session', 'not in the cloud yet');
+    await tells('session', 'not in the cloud yet');
     Object.assign(answers.cloud_saves_request as object, {deviceSync: {automatic: true}});
     await lookAtSaves();
-    tells('session', '');
+    await tells('session', '');
 });
 
 test('whoever leaves is told of a film that a closed overlay has sent off, until it has arrived', async () => {
@@ -60,19 +62,18 @@ test('whoever leaves is told of a film that a closed overlay has sent off, until
     const kept = {captureId: 'replay', details: {id: 'film', title: 'Harbour'}, sentAt: Date.now()};
     localStorage.setItem('video for the profile of robin', JSON.stringify(kept));
     await lookAtLongWork();
-    tells('session', '“Harbour”');
+    await tells('session', '“Harbour”');
     films.items = [{id: 'film', title: 'Harbour'}];
     await lookAtLongWork();
-    tells('session', '');
+    await tells('session', '');
 });
 
 test('whoever quits is told of a picture to keep of which nothing has come yet', async () => {
     const {keep} = await import('../src/library/media');
     const file = {sha256: 'a', metadata: {}}, kept = keep({file, tracks: []} as never as Parameters<typeof keep>[0]);
-    await pause();
-    tells('launcher', 'keep offline');
+    await tells('launcher', 'keep offline');
     arrive();
     await kept;
-    tells('launcher', '');
+    await tells('launcher', '');
     account.value = null;                                     // ends what looks at the library
 });

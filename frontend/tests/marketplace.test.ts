@@ -222,7 +222,7 @@ test('a listing that is found late does not take the place of one that was opene
     const found: Record<string, (answer: object) => void> = {};
     answers.marketplace_request = ({data: {id}}) => new Promise(done => (found[id] = done));
     const opened = ['boats', 'kites'].map(openListing);
-    await new Promise(done => setTimeout(done, 5));
+    await soon(() => 'boats' in found && 'kites' in found);
     found.kites({listing: {spaceId: 'space'}});
     await opened[1];
     found.boats({listing: {spaceId: 'space'}});

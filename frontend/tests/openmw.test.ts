@@ -2,6 +2,7 @@ import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Refusal} from '../src/core/api';
 import type {ImportPlan, ModProfile, ModProfiles} from '../src/core/records';
+import {soon} from './soon';
 
 /// A core with one mod, which is damaged.
 const core: ModProfiles = {
@@ -81,9 +82,9 @@ test('what the player changes during an import is saved after it', async () => {
     plan = {token: 't', title: 'Lanterns', components: [], warnings: [], profileId: id, modId: null};
     asked.length = 0;
     const isImported = importArchive(id), isSaved = changeMod(id, 'stones', () => ({enabled: false}));
-    await new Promise(done => setTimeout(done, 20));
-    deepEqual(asked, ['mod_profile_prepare_import']);
+    await soon(() => planToChoose.value !== null);
     equal(planToChoose.value?.token, 't');
+    deepEqual(asked, ['mod_profile_prepare_import']);
     equal(isImporting.value, true);
     planToChoose.value = plan = null;                         // the player is done with it
     await isImported;
