@@ -1,5 +1,9 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
+import './page';
+import {lookForCards} from '../src/community/cards';
+import {account} from '../src/core/state';
+import {told} from '../src/parts/toast';
 
 const minute = 60_000, asked: string[] = [];
 const service = {running: [] as object[], cards: [{id: 'a', title: 'First light'}] as object[]};
@@ -11,13 +15,8 @@ const fetch = async (address: string, {body}: {body: string}) => {
     asked.push(data.gameId);
     return Response.json({card: service.cards.shift() ?? null});
 };
-const document = {hidden: true, addEventListener() {}, documentElement: {classList: {toggle() {}}}};
-Object.assign(globalThis, {
-    window: {}, location: {hash: ''}, addEventListener() {}, sessionStorage: {}, localStorage: {}, fetch, document,
-});
-const {account} = await import('../src/core/state');
-const {lookForCards} = await import('../src/community/cards');
-const {told} = await import('../src/parts/toast');
+Object.assign(globalThis, {fetch});
+Object.assign(document, {hidden: true});
 
 test('a game that runs brings a card after a minute, also while the window is hidden, then every ten', async () => {
     let now = 1_000 * minute;

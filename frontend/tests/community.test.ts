@@ -1,6 +1,9 @@
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
-import {localStorage} from './local-storage';
+import './page';
+import {areaNamed, discussions} from '../src/community/areas';
+import {change, itemOf, listOf, lookAtItem, lookAtList, lookFurther} from '../src/community/known';
+import {account} from '../src/core/state';
 
 type Told = {id: string; title: string};
 
@@ -20,15 +23,7 @@ const fetch = async (_: string, {body}: {body: string}) => {
     return Response.json(action === 'snapshot' ? service.list(data) : service.answer);
 };
 
-Object.assign(globalThis, {
-    window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
-    document: {hidden: true, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
-});
-Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async () => {}}}});
-
-const {account} = await import('../src/core/state');
-const {areaNamed, discussions} = await import('../src/community/areas');
-const {change, itemOf, listOf, lookAtItem, lookAtList, lookFurther} = await import('../src/community/known');
+Object.assign(globalThis, {fetch});
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 
 const numbered = (...numbers: number[]): Told[] => numbers.map(at => ({id: `item-${at}`, title: `Number ${at}`}));

@@ -1,5 +1,10 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
+import './page';
+import {account} from '../src/core/state';
+import {
+    addPicture, arrived, arrivedFilm, isSending, leaveVideo, lookAtVideo, refusal, send, video,
+} from '../src/library/own-profile';
 
 interface Item {
     id: string;
@@ -33,13 +38,7 @@ const localStorage = {
     setItem: (name: string, text: string) => void kept.set(name, text),
     removeItem: (name: string) => void kept.delete(name),
 };
-Object.assign(globalThis, {
-    window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
-    document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
-});
-const {account} = await import('../src/core/state');
-const profile = await import('../src/library/own-profile');
-const {arrived, arrivedFilm, isSending, lookAtVideo, refusal, send, video} = profile;
+Object.assign(globalThis, {fetch, localStorage});
 account.value = {accountKey: 'robin'} as never;
 
 const details = {
@@ -76,7 +75,7 @@ test('an overlay that is opened again learns from the core that a video is still
     // It may have arrived all the same, which is seen once the service answers.
     service.items = [details];
     service.isAway = true;
-    await profile.leaveVideo();
+    await leaveVideo();
     deepEqual([video.value, service.items.length], [null, 1]);
     service.isAway = false;
     await openAgain();
@@ -96,9 +95,9 @@ test('what stands on the profile already is seen by those whom the player chose 
     service.refuse = '';
     service.items = [details];
     await send({captureId: 'replay', details: {...details, audience: 'private'}});
-    const picture = {id: 'shot', title: 'Boats'} as Parameters<typeof profile.addPicture>[0];
-    await profile.addPicture(picture, 'public');
-    await profile.addPicture(picture, 'friends');
+    const picture = {id: 'shot', title: 'Boats'} as Parameters<typeof addPicture>[0];
+    await addPicture(picture, 'public');
+    await addPicture(picture, 'friends');
     deepEqual(service.items.map(({id, audience}) => [id, audience]), [['film', 'private'], ['shot', 'friends']]);
     equal(video.value, null);
 });

@@ -1,5 +1,7 @@
 import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
+import './page';
+import {cancel, checkUploads, chooseFile, lookAtUploads, resumeWithFile} from '../src/library/uploads';
 
 const file = {name: 'film.mp4', kind: 'video', mime: 'video/mp4', sizeBytes: 100, sha256: 'a'};
 
@@ -19,11 +21,6 @@ function standIn(refuses: string) {
 }
 
 test('what is cancelled stops first, a wrong file is let go of again, and a half sent one goes on', async () => {
-    Object.assign(globalThis, {
-        window: {}, location: {hash: ''}, addEventListener() {},
-        document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
-    });
-    const {cancel, chooseFile, lookAtUploads, resumeWithFile} = await import('../src/library/uploads');
     const {asked, upload} = standIn('resume');
     await lookAtUploads();
     await cancel('a');
@@ -37,7 +34,7 @@ test('what is cancelled stops first, a wrong file is let go of again, and a half
 });
 
 test('a look at the page asks about the account until it is known: a lost answer would end uploads', async () => {
-    const {checkUploads} = await import('../src/library/uploads'), asked: string[] = [];
+    const asked: string[] = [];
     let needsIdentity = true;
     Object.assign(globalThis, {fetch: async (address: string) => {
         asked.push(address.split('/').at(-1)!);

@@ -1,6 +1,14 @@
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
-import {localStorage} from './local-storage';
+import './page';
+import {areaNamed, discussions, type Area} from '../src/community/areas';
+import {itemOf, lookAtItem} from '../src/community/known';
+import {send, takeUp} from '../src/community/posts';
+import {
+    beginAnother, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway,
+} from '../src/community/texts';
+import {placeOf, write, writtenAt} from '../src/community/written';
+import {account} from '../src/core/state';
 
 interface Told {
     id: string;
@@ -66,20 +74,8 @@ async function fetch(_: string, {body}: {body: string}): Promise<Response> {
     }
 }
 
-Object.assign(globalThis, {
-    window: {}, location: {hash: ''}, addEventListener() {}, fetch, localStorage,
-    document: {hidden: true, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
-});
-Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async () => {}}}});
+Object.assign(globalThis, {fetch});
 
-const {account} = await import('../src/core/state');
-const {areaNamed, discussions} = await import('../src/community/areas');
-const {itemOf, lookAtItem} = await import('../src/community/known');
-const {send, takeUp} = await import('../src/community/posts');
-const {beginAnother, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway} =
-    await import('../src/community/texts');
-const {placeOf, write, writtenAt} = await import('../src/community/written');
-type Area = typeof discussions;
 const guides = areaNamed('guides')!;
 
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
