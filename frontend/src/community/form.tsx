@@ -2,63 +2,18 @@ import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal} from '../core/api';
 import {goInstead, path, place2} from '../core/route';
-import {atTimeOfDay, minutesInDay, startOfDay, startOfDayIn, weekday} from '../core/words';
+import {atTimeOfDay, startOfDayIn} from '../core/words';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
-import {Select, Time} from '../parts/controls';
 import {confirm} from '../parts/dialog';
-import {GameField} from '../parts/game-field';
 import {tell} from '../parts/toast';
-import type {Area, Field} from './areas';
+import type {Area} from './areas';
+import {Input} from './input';
 import type {Item} from './items';
 import {send, takeUp} from './posts';
 import {idOf, isOutdated, keepMine, placeOfText, publish, saveDraft, textsOf, throwAway} from './texts';
 import {forget, placeOf, write, writtenAt, type Fields} from './written';
 import './form.css';
-
-/// One of the next days, at an hour. One that is over has to be chosen anew.
-function When({value, change}: {value: number; change: (value: number) => void}) {
-    const days = Array.from({length: 60}, (_, at) => startOfDayIn(at)), minutes = minutesInDay(value);
-    return (
-        <div class="field">
-            When
-            <div class="buttons">
-                <Select label="Day" value={`${startOfDay(value)}`}
-                    change={chosen => change(atTimeOfDay(Number(chosen), minutes))}
-                    options={days.map(one => [`${one}`, weekday(one)] as const)} />
-                <Time label="Time" value={minutes} change={async minutes => change(atTimeOfDay(value, minutes))} />
-            </div>
-        </div>
-    );
-}
-
-interface InputProps {
-    field: Field | 'reason';
-    label: string;
-    value: string;
-    change: (value: string) => void;
-}
-
-function Input({field, label, value, change}: InputProps) {
-    if (field === 'projectId') return <GameField label={label} gameId={value} choose={change} />;
-    if (field === 'when') return <When value={Number(value)} change={when => change(`${when}`)} />;
-    const shared = {value, onInput: ({currentTarget}: {currentTarget: {value: string}}) => change(currentTarget.value)};
-    const isLong = field === 'text' || field === 'reason';
-    return (
-        <label class="field">
-            {label}
-            {isLong ? <textarea rows={field === 'text' ? 10 : 4} {...shared} /> : <input type="text" {...shared} />}
-        </label>
-    );
-}
-
-const labels: Record<Field | 'reason', string> = {
-    title: 'Title', name: 'Name', about: 'In one line', projectId: 'Game', when: 'When', text: 'Text',
-    reason: 'What is wrong with it?',
-};
-
-/// Eight in the evening, tomorrow.
-const nextEvening = () => atTimeOfDay(startOfDayIn(1), 20 * 60);
 
 /// Keeps a draft of what nobody else sees yet, every ten seconds and when the player leaves. From then on it stands in
 /// the list, too. Answers why that was refused.
@@ -121,7 +76,7 @@ interface Props {
 
 interface Asked {
     heading: string;
-    fields: (Field | 'reason')[];
+    fields: (keyof Fields)[];
     /// What sends it.
     word: string;
 }
@@ -148,6 +103,26 @@ function titleOf(gameId = '') {
     return gameOf(gameId).title;
 }
 
+/// Answers where it can be read, unless the player has written on.
+async function sendText(area: Area, from: string) {
+    const {id, isUnsent} = await publish(area, from);
+    if (isUnsent) tell('What you wrote since is not sent yet.');
+    return isUnsent ? '' : `/${area.page}/${id}`;
+}
+
+async function sendPost({area, purpose, item, postId}: Props, place: string, {when, projectId}: Fields) {
+    const isOver = Number(when) < Date.now(), isFirstTry = !writtenAt(place)?.tried;
+    if (isOver && isFirstTry) throw new Error('This time is over. Choose another one.');
+    const title = purpose === 'add' && !area.parts!.includes('title') && titleOf(projectId);
+    const now = await send(area, purpose, place,
+        {...item && {id: item.id}, ...postId && {postId}, ...title && {title}});
+    if (purpose === 'report') tell('Thank you. Somebody will look at it.');
+    return now ? `/${area.page}/${now.id}` : area.list || '/';
+}
+
+/// Eight in the evening, tomorrow.
+const nextEvening = () => atTimeOfDay(startOfDayIn(1), 20 * 60);
+
 /// A page on which something is filled in. What it is about may change meanwhile: that stays as the player has it.
 export function Form(props: Props) {
     const {area, purpose, item, postId} = props, {heading, fields, word} = asked(props), id = item?.id ?? 'new';
@@ -165,25 +140,11 @@ export function Form(props: Props) {
     const refusal = useDraft(area, id, isDraft);
     useLayoutEffect(() => form.current!.querySelector<HTMLElement>('input, textarea')!.focus(), []);
 
-    /// Answers where it can be read, unless the player has written on.
-    const sendText = async () => {
-        const {id: now, isUnsent} = await publish(area, id);
-        if (isUnsent) tell('What you wrote since is not sent yet.');
-        return isUnsent ? '' : `/${area.page}/${now}`;
-    };
-    const sendOther = async () => {
-        const isOver = fields.includes('when') && Number(values.when) < Date.now();
-        if (isOver && !sent) throw new Error('This time is over. Choose another one.');
-        const title = purpose === 'add' && !fields.includes('title') && titleOf(values.projectId);
-        const now = await send(area, purpose, place, {...item && {id}, ...postId && {postId}, ...title && {title}});
-        if (purpose === 'report') tell('Thank you. Somebody will look at it.');
-        return now ? `/${area.page}/${now.id}` : area.list || '/';
-    };
     /// Whoever has gone elsewhere meanwhile stays there.
     const finish = async () => {
         const from = path.peek();
         if (!mine) keep({});
-        const to = await (canChange ? sendText() : sendOther());
+        const to = await (canChange ? sendText(area, id) : sendPost(props, place, values));
         if (!to || path.peek() !== from) return;
         if (place2.peek() === 'new' || isDraft) goInstead(to);
         else history.back();
@@ -203,7 +164,7 @@ export function Form(props: Props) {
             <header class="page-head"><h1>{heading}</h1></header>
             <fieldset disabled={!!sent}>
                 {fields.map(field => (
-                    <Input key={field} field={field} label={labels[field]} value={values[field] ?? ''}
+                    <Input key={field} field={field} value={values[field] ?? ''}
                         change={value => keep({[field]: value})} />
                 ))}
             </fieldset>
