@@ -2,6 +2,7 @@ import './page';
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
+import {path} from '../src/core/route';
 import {account} from '../src/core/state';
 import {play, saveLaunchOptions, started} from '../src/library/play';
 
@@ -20,6 +21,8 @@ test('what puts a refused start right is offered where it can be done; offline, 
         deepEqual(await refused('offline', code), offline);
     }
     deepEqual(await refused('offline'), ['It changed.', undefined]);
+    path.value = '/game/openttd/launch';
+    deepEqual(await refused('signed-in', 'other_profile'), ['It changed.', undefined], 'the player is there already');
 });
 
 test('a game starts with the arguments that were typed right before', async () => {

@@ -1,7 +1,7 @@
 // What players can do about a refusal, told behind the core's own sentence.
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {PlaySession} from '../core/records';
-import {go, page} from '../core/route';
+import {go, path} from '../core/route';
 
 const runner = 'Windows programs need a runner: install Wine, or name another one in runner.json in the launcher’s '
     + 'configuration folder.';
@@ -32,8 +32,8 @@ async function isDiskFull() {
 const openSettings = () => invoke('social_open_library', {target: {screen: 'section', value: 'settings'}});
 
 /// Whoever is there already needs no way.
-const leadTo = (to: string, label: string, act = async (): Promise<unknown> => go(to)): Remedy | undefined =>
-    (page.peek() === to ? undefined : {label, act, isElsewhere: true});
+export const leadTo = (to: string, label: string, act = async (): Promise<unknown> => go(to)): Remedy | undefined =>
+    (`${path.peek()}/`.startsWith(`${to}/`) ? undefined : {label, act, isElsewhere: true});
 
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;

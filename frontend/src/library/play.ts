@@ -1,12 +1,12 @@
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
-import {go} from '../core/route';
 import {goOnline} from '../core/sign-in';
 import {
     account, checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings, settled,
 } from '../core/state';
 import {confirm, prepareQuestion} from '../parts/dialog';
+import {leadTo} from './advice';
 import {gameOf, type Game} from './games';
 import {fileFor, reasons} from './jobs';
 
@@ -25,9 +25,6 @@ export async function newestRelease(gameId: string): Promise<Release> {
     return Date.now() < checkedAt(known) + 300_000 ? known : lookAgain(known);
 }
 
-/// For a new game, where the disk that is to have those is away.
-const otherFolder: Remedy = {label: 'Choose another folder', act: async () => go('/storage'), isElsewhere: true};
-
 /// Installs a game's newest release, or updates to it. Answers whether there is a file for that; when there is none,
 /// the game's page says so from then on.
 export async function install(gameId: string) {
@@ -36,9 +33,10 @@ export async function install(gameId: string) {
     if (!file) return false;
     try {
         await invoke('queue_install', {gameId, assetId: file.id});
-    } catch (refusal) {
-        const isAway = !entry && (refusal as Refusal).code === 'library_away';
-        throw isAway ? Object.assign(refusal as Refusal, {remedy: otherFolder}) : refusal;
+    } catch (error) {
+        const refusal = error as Refusal, isNew = !entry;
+        if (isNew && refusal.code === 'library_away') refusal.remedy = leadTo('/storage', 'Choose another folder');
+        throw refusal;
     }
     return true;
 }
@@ -120,11 +118,10 @@ export const stopGame = (gameId: string) => invoke('stop_game', {gameId}).catch(
 export const gamingBrowser = 'tolvu-web-browser';
 
 /// For a launch profile that was made for another version, or is gone.
-const profileRemedy = (gameId: string): Remedy =>
-    ({label: 'Launch options', act: async () => go(`/game/${gameId}/launch`)});
+const profileRemedy = (gameId: string) => leadTo(`/game/${gameId}/launch`, 'Launch options');
 
 /// What players can do about a start that is refused, by the refusal's code. Each of these needs the library.
-const remedies: Partial<Record<string, (gameId: string) => Remedy>> =
+const remedies: Partial<Record<string, (gameId: string) => Remedy | undefined>> =
     {other_program: programRemedy, other_profile: profileRemedy, no_disc: discRemedy};
 
 type Start = 'launch_game' | 'launch_offline_game' | 'choose_game_cartridge' | 'prepare_original_data';
