@@ -1,3 +1,4 @@
+import './page';
 import {deepEqual, equal, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {MediaCopy, MediaFile, MediaItem, MediaPage} from '../src/core/records';

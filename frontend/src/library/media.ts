@@ -1,6 +1,6 @@
 // The pictures and videos that creators published of a game, and the copies of them on this computer.
 import {signal} from '@preact/signals';
-import {invoke} from '../core/api';
+import {invoke, listen} from '../core/api';
 import {longWork} from '../core/long-work';
 import type {MediaCache, MediaCopy, MediaFile, MediaItem, MediaPage} from '../core/records';
 import {joined} from '../core/words';
@@ -61,11 +61,13 @@ export const learn = (copy: MediaCopy) => void (copies.value = new Map(copies.pe
 
 /// How many items are on their way to be kept.
 const coming = signal(0);
-export const hearOfCopies = longWork({
+const hearOf = longWork({
     endsWith: 'launcher',
     loss: () => coming.value > 0
         && 'Something that you keep offline is not here yet. That ends now, and goes on when you keep it again.',
 });
+listen('project-media-state', learn);
+hearOf('project-media-progress', learn);
 
 async function ask(action: 'save' | 'status' | 'cancel' | 'remove', hash: string) {
     const known = copies.peek().get(hash);

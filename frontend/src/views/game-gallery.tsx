@@ -1,6 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
-import {listen, mediaSource} from '../core/api';
+import {mediaSource} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {nextFrame} from '../core/keyboard';
 import type {MediaPage} from '../core/records';
@@ -8,7 +8,7 @@ import {isOffline} from '../core/state';
 import {joined, position, size} from '../core/words';
 import type {Game} from '../library/games';
 import {
-    addressOf, copies, coverFor, hearOfCopies, itemsOf, keep, latestPages, learn, lookAt, lookAtKept, pageOf, pictureFor, removeCopy,
+    addressOf, copies, coverFor, itemsOf, keep, latestPages, lookAt, lookAtKept, pageOf, pictureFor, removeCopy,
     smallPictureFor, stopKeeping, type Shown,
 } from '../library/media';
 import {Button} from '../parts/button';
@@ -18,9 +18,6 @@ import {Film, playOrPause} from '../parts/film';
 import {Icon} from '../parts/icon';
 import {Refusal} from '../parts/refusal';
 import './game-gallery.css';
-
-listen('project-media-state', learn);
-hearOfCopies('project-media-progress', learn);
 
 /// What each game's gallery had when it was last seen: its page need not wait for it again.
 const seen = new Map<string, MediaPage[]>();
