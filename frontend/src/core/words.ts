@@ -31,6 +31,11 @@ const unixTime = (time: number | string) => (typeof time === 'string' ? Date.par
 /// A time that was stored while the clock was ahead counts as now.
 export const noLaterThanNow = (time: number) => Math.min(time, Date.now());
 
+/// How texts are compared: without accents, in small letters. Accents that stand alone go first: a long row of them would
+/// be put in order letter by letter.
+export const folded = (text: string) =>
+    text.replace(/\p{M}/gu, '').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
 /// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
 export const joined = (between: string, ...texts: (string | false | undefined)[]) =>
     texts.filter(Boolean).join(between.replace(' ·', '\u00a0·'));

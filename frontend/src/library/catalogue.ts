@@ -1,6 +1,6 @@
 // The catalogue of all projects, as the program carries it for the pages.
 import {computed, signal} from '@preact/signals';
-import {joined} from '../core/words';
+import {folded, joined} from '../core/words';
 
 export interface Project {
     id: string;
@@ -55,10 +55,9 @@ export async function loadProjects() {
     if (answer.ok) projects.value = await answer.json();
 }
 
-/// Words without accents, apostrophes and signs, one blank between them. Accents that stand alone go first: a long row
-/// of them would be put in order letter by letter.
-export const plain = (text: string) => text.replace(/\p{M}/gu, '').normalize('NFD')
-    .replace(/[\p{M}'’]/gu, '').toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+/// Words without accents, apostrophes and signs, one blank between them.
+export const plain = (text: string) =>
+    folded(text).replace(/['’]/g, '').replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
 
 /// Titles count with Roman numerals, and players with digits.
 const numerals = ['ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix', 'x', 'xi', 'xii', 'xiii', 'xiv', 'xv', 'xvi'];

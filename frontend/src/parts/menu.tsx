@@ -2,6 +2,7 @@ import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from
 import {useSignal} from '@preact/signals';
 import {useId, useLayoutEffect, useRef} from 'preact/hooks';
 import {hideWhenLeft} from '../core/keyboard';
+import {folded} from '../core/words';
 import {Button} from './button';
 import type {IconName} from './icon';
 import {placeBeside} from './place';
@@ -17,8 +18,6 @@ interface ListProps {
 }
 
 const rowsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('button:not(:disabled), a')];
-
-const folded = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
 let letters = '', lastAt = 0;
 
