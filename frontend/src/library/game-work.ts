@@ -18,7 +18,7 @@ export const lastWork = (gameId: string, kind: WorkKind) =>
 
 const inTurn = queue();
 /// A core that does not answer is asked again with the next news.
-export const lookAtWork = () => inTurn(async () => {
+const lookAtWork = () => inTurn(async () => {
     const latest = await invoke('game_work').catch(() => null);
     if (!latest) return;
     const named = latest.map(work => ({...work, message: naming(work.message, work.code)}));
