@@ -193,8 +193,8 @@ test('every way to quit or restart asks first when something would stop or be lo
 });
 
 test('a question that comes from elsewhere leaves the open dialog to the player, and is asked once', async () => {
-    const {ask, closeDialog, isAsking, numberOfShown} = await import('../src/parts/dialog');
-    while (isAsking.value) closeDialog();
+    const {ask, closeDialog, isCovered, numberOfShown} = await import('../src/parts/dialog');
+    while (isCovered.value) closeDialog();
     ask('Add a game', 'Title');
     const {value: opened} = numberOfShown;
     ask('Quit Tolvu', 'A download is running.');
@@ -202,7 +202,7 @@ test('a question that comes from elsewhere leaves the open dialog to the player,
     closeDialog();
     deepEqual(numberOfShown.value, opened);
     closeDialog();
-    deepEqual(isAsking.value, false);
+    deepEqual(isCovered.value, false);
 });
 
 /// What the pages know of the core from now on.

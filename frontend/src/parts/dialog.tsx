@@ -31,7 +31,8 @@ const isBack = ({number, from}: Open) => from === page.value
 const shown = computed(() => open.value.filter(isHere).at(-1));
 /// A picture or film fills the window. It shows what is refused there by itself.
 export const isFilled = signal(false);
-export const isAsking = computed(() => isFilled.value || !!shown.value);
+/// Something lies over the page.
+export const isCovered = computed(() => isFilled.value || !!shown.value);
 /// Another one for each that shows.
 export const numberOfShown = computed(() => shown.value?.number ?? 0);
 
@@ -53,7 +54,7 @@ export function ask(title: string, body: ComponentChildren) {
 export function prepareQuestion() {
     const from = path.peek();
     return (question: string, show: () => void) => {
-        if (path.peek() === from && !isAsking.peek()) show();
+        if (path.peek() === from && !isCovered.peek()) show();
         else tell(question, {word: 'Answer…', act: show});
     };
 }
@@ -89,7 +90,7 @@ export const thenClose = (act: () => Promise<unknown>) => async () => {
 export const Dialog = () => (
     <>
         {open.value.map(one => <Frame key={one.number} one={one} isShown={one === shown.value} />)}
-        {!isAsking.value && <Refusal />}
+        {!isCovered.value && <Refusal />}
     </>
 );
 

@@ -2,7 +2,7 @@ import {signal, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {isTyping} from '../core/keyboard';
 import {Button} from './button';
-import {isAsking, numberOfShown} from './dialog';
+import {isCovered, numberOfShown} from './dialog';
 import {dismiss, told, type Told} from './toast';
 import './toasts.css';
 
@@ -55,11 +55,11 @@ export function Toasts() {
     useLayoutEffect(() => {
         list.current!.showPopover();
         return () => list.current?.hidePopover();
-    }, [numberOfShown.value, isAsking.value]);
+    }, [numberOfShown.value, isCovered.value]);
     return (
-        <div ref={list} class={`toasts ${isAsking.value ? 'aside' : ''}`} role="log" aria-label="Messages"
+        <div ref={list} class={`toasts ${isCovered.value ? 'aside' : ''}`} role="log" aria-label="Messages"
             popover="manual">
-            {told.value.filter(({offer}) => !offer || !isAsking.value)
+            {told.value.filter(({offer}) => !offer || !isCovered.value)
                 .map(one => <Message key={one.text} one={one} />)}
         </div>
     );

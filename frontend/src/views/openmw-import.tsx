@@ -7,7 +7,7 @@ import {
 } from '../library/openmw';
 import {Button} from '../parts/button';
 import {Progress, Tick} from '../parts/controls';
-import {ask, closeDialog, isAsking, thenClose} from '../parts/dialog';
+import {ask, closeDialog, isCovered, thenClose} from '../parts/dialog';
 import {FileList} from '../parts/file-list';
 import {MoveButtons} from '../parts/move-buttons';
 import './openmw-import.css';
@@ -78,7 +78,7 @@ function Choose({plan}: {plan: ImportPlan}) {
 
 /// Opens the choice whenever an archive offers one, once the player is done with any other dialog.
 export function ImportChoice() {
-    const isFree = !isAsking.value;
+    const isFree = !isCovered.value;
     useEffect(() => {
         const plan = planToChoose.peek();
         if (plan && isFree) ask(`What to take from ${plan.title}`, <Choose plan={plan} />);
