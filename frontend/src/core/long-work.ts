@@ -9,7 +9,7 @@ interface Step {
     total: number;
 }
 
-type Row = 'downloads' | 'storage' | 'marketplace';
+export type SideRow = 'downloads' | 'storage' | 'marketplace';
 type End = 'session' | 'launcher';
 
 interface LongWork {
@@ -17,8 +17,8 @@ interface LongWork {
     endsWith: End;
     /// What the player loses by that or has to do again, in whole sentences. Nothing while none of it goes on.
     loss: () => string | false | undefined;
-    /// The rows of the side bar that tell how far it is.
-    steps?: Partial<Record<Row, () => Step[]>>;
+    /// Which rows tell how far it is.
+    steps?: Partial<Record<SideRow, () => Step[]>>;
     /// For a page that does not hear of all by itself.
     look?: () => Promise<unknown>;
 }
@@ -31,7 +31,7 @@ export function longWork(kind: LongWork) {
     return listenToProgress;
 }
 
-export const stepsIn = (row: Row) => kinds.flatMap(({steps}) => steps?.[row]?.() ?? []);
+export const stepsIn = (row: SideRow) => kinds.flatMap(({steps}) => steps?.[row]?.() ?? []);
 
 /// How far they are together, from 0 to 1; nothing while that cannot be told.
 export function shareDone(steps: Step[]): number | undefined {

@@ -3,7 +3,7 @@ import {useEffect, useRef} from 'preact/hooks';
 import {areas, curators, sheetsOfCommunity, type Area} from '../community/areas';
 import {searched} from '../community/known';
 import {unreadIn} from '../community/unread';
-import {shareDone, stepsIn} from '../core/long-work';
+import {shareDone, stepsIn, type SideRow} from '../core/long-work';
 import {path, place} from '../core/route';
 import {collections, running} from '../core/state';
 import {duration} from '../core/words';
@@ -20,13 +20,13 @@ import './side.css';
 import {update} from './updates';
 
 /// How far all that goes on there is together; not all can tell.
-const markOf = (row: Parameters<typeof stepsIn>[0]) => () => {
+function shareIn(row: SideRow) {
     const steps = stepsIn(row), done = shareDone(steps);
     return steps.length > 0 && <small>{done === undefined ? '…' : `${Math.round(done * 100)} %`}</small>;
-};
+}
 
 /// While none goes on it tells how many need the player.
-const DownloadMark = () => markOf('downloads')() || failed() > 0 && <small class="reason">{failed()} failed</small>;
+const DownloadMark = () => shareIn('downloads') || failed() > 0 && <small class="reason">{failed()} failed</small>;
 
 /// How much is new there.
 const newIn = (...areas: Area[]) => () => {
@@ -46,12 +46,12 @@ const community: Row[] = [
     ['/catalogue', 'Catalogue', 'catalogue'],
     ['/discover', 'Discover', 'discover', newIn(curators)],
     ['/web-games', 'Web games', 'web'],
-    ['/marketplace', 'Marketplace', 'marketplace', markOf('marketplace')],
+    ['/marketplace', 'Marketplace', 'marketplace', () => shareIn('marketplace')],
     ['/community', 'Community', 'community', newIn(...sheetsOfCommunity)],
 ];
 const thisComputer: Row[] = [
     ['/downloads', 'Downloads', 'downloads', DownloadMark],
-    ['/storage', 'Storage', 'storage', markOf('storage')],
+    ['/storage', 'Storage', 'storage', () => shareIn('storage')],
     ['/settings', 'Settings', 'settings'],
 ];
 
