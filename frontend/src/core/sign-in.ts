@@ -11,6 +11,10 @@ export async function signIn(remember: boolean) {
     await openSignIn();
 }
 
+export async function cancelSignIn() {
+    account.value = await invoke('native_auth_cancel');
+}
+
 /// By the sign-in that is remembered. Only where that is over, or cannot be renewed, it leads through the browser.
 export async function goOnline() {
     try {

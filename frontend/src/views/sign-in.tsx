@@ -4,7 +4,7 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import * as memory from '../core/memory';
 import type {Account} from '../core/records';
-import {openSignIn, signIn} from '../core/sign-in';
+import {cancelSignIn, openSignIn, signIn} from '../core/sign-in';
 import {account, accountRefusal, refreshAccount} from '../core/state';
 import {Cover} from '../cover/cover';
 import {projects} from '../library/catalogue';
@@ -15,10 +15,6 @@ import './sign-in.css';
 
 /// Until they sign out themselves.
 const isHere = signal(false);
-
-export async function cancelSignIn() {
-    account.value = await invoke('native_auth_cancel');
-}
 
 /// For a browser that the launcher cannot open. Copying works only right at the click, so the address is there by then.
 /// What is said of it goes with the sign-in.
