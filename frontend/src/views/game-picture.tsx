@@ -93,18 +93,24 @@ function Upgrade({against, ...props}: Props & {against: string}) {
     );
 }
 
+/// Why the game's own libraries cannot give way to newer ones.
+function reasonAgainst(report: PictureReport, isManaged: boolean): string {
+    const {dllUpgradeAllowed, antiCheatDetected, streamlineSdkReady, streamlineSdkReviewed} = report;
+    if (dllUpgradeAllowed)
+        return streamlineSdkReady || streamlineSdkReviewed ? ''
+            : 'Nobody has reviewed any for Tolvu yet, so none can be put in.';
+    if (antiCheatDetected.length)
+        return `${antiCheatDetected.join(', ')} guards this game. Other files in it could cost you your account, so Tolvu `
+            + 'changes none.';
+    return isManaged ? 'Tolvu installed this game and keeps its files as they were published.'
+        : 'They are for 32-bit programs. There are no newer ones.';
+}
+
 /// What the game brings to draw its picture, and what can be done about it.
 function Libraries({game, ...props}: Props & {game: Game}) {
-    const {dlssTargets, otherUpscalers, antiCheatDetected, dllUpgradeAllowed, backupPresent} = props.report.value;
-    const {streamlineSdkReady, streamlineSdkReviewed} = props.report.value;
+    const {dlssTargets, otherUpscalers, backupPresent} = props.report.value;
     const names = dlssTargets.map(({relativePath, featureLabel}) => `${relativePath}: ${featureLabel}`);
-    const against = !names.length || dllUpgradeAllowed && (streamlineSdkReady || streamlineSdkReviewed) ? ''
-        : dllUpgradeAllowed ? 'Nobody has reviewed any for Tolvu yet, so none can be put in.'
-        : antiCheatDetected.length
-        ? `${antiCheatDetected.join(', ')} guards this game. Other files in it could cost you your account, so Tolvu `
-            + 'changes none.'
-        : game.entry!.managed ? 'Tolvu installed this game and keeps its files as they were published.'
-        : 'They are for 32-bit programs. There are no newer ones.';
+    const against = names.length > 0 ? reasonAgainst(props.report.value, game.entry!.managed) : '';
     return (
         <>
             {names.length + otherUpscalers.length > 0 && (
