@@ -40,12 +40,11 @@ function PictureForm({one}: {one: Capture}) {
     );
 }
 
-/// Who adds a film to send it to somebody need not show it to all.
-const firstAudience = signal<Audience>('public');
+/// The player comes from a conversation, and adds a film to send it there. It need not be shown to all.
+const isToSend = signal(false);
 
-/// For whoever comes from a conversation.
 export function beginToSend() {
-    firstAudience.value = 'private';
+    isToSend.value = true;
     profile.arrived.value = '';
 }
 
@@ -55,8 +54,8 @@ function detailsOf({seconds, title}: Capture): VideoDetails {
     const {start, end} = firstClip(seconds);
     return {
         id: crypto.randomUUID(), start: Math.min(start, latestStart), length: end - start,
-        title: [...title].slice(0, longestTitle).join(''), description: '', audience: firstAudience.value,
-        rights: false,
+        title: [...title].slice(0, longestTitle).join(''), description: '',
+        audience: isToSend.value ? 'private' : 'public', rights: false,
     };
 }
 
@@ -160,6 +159,15 @@ function SendOn({write}: {write: (handle: string) => void}) {
     );
 }
 
+function HowToSend() {
+    const to = isToSend.value && personOf.value.get(chosen.value);
+    return to ? (
+        <p role="status" class="shared">
+            Open a recording and add it to your profile, for only you. Then you can send it to {to.name}.
+        </p>
+    ) : null;
+}
+
 interface SharedProps {
     captures: Capture[];
     /// Opens the conversation with somebody.
@@ -170,21 +178,13 @@ interface SharedProps {
 export function Shared({captures, write}: SharedProps) {
     useEffect(() => watch(5, profile.lookAtVideo), []);
     const {video, isSending, refusal, arrived} = profile, now = video.value;
-    if (!now && arrived.value) {
-        return (
+    if (!now) {
+        return arrived.value ? (
             <div role="status" class="shared">
                 “{arrived}” is on your profile.
                 <SendOn write={write} />
             </div>
-        );
-    }
-    if (!now) {
-        const to = firstAudience.value === 'private' && personOf.value.get(chosen.value);
-        return to && (
-            <p role="status" class="shared">
-                Open a recording and add it to your profile, for only you. Then you can send it to {to.name}.
-            </p>
-        );
+        ) : <HowToSend />;
     }
     const {captureId, details} = now, capture = captures.find(({id}) => id === captureId);
     if (isSending.value) {
