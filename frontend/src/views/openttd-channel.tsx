@@ -33,7 +33,9 @@ export function ReleaseChannel({game: {id, entry}}: {game: Game}) {
                 <Row label={`Play opens ${testingSelected ? `Testing, ${installed}` : `Stable, ${versionLabel}`}`}
                     hint="Each has settings and saves of its own.">
                     <span class="buttons">
-                        <Button act={choose} disabled={isInUse(id)}>{testingSelected ? 'Use Stable' : 'Use Testing'}</Button>
+                        <Button act={choose} disabled={isInUse(id)}>
+                            {testingSelected ? 'Use Stable' : 'Use Testing'}
+                        </Button>
                         <Button icon="trash" onClick={leave} disabled={isInUse(id)}>Remove Testing…</Button>
                     </span>
                 </Row>

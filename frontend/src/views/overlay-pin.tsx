@@ -41,7 +41,8 @@ export function OverlayPin({gameId, text}: {gameId: string; text: string}) {
             )}
             <label>
                 Opacity
-                <Slider min={35} max={100} value={now.opacity} pass={to => void fade(to).catch(() => {})} change={fade} />
+                <Slider min={35} max={100} value={now.opacity} change={fade}
+                    pass={to => void fade(to).catch(() => {})} />
             </label>
         </div>
     );
