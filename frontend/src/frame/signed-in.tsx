@@ -7,7 +7,7 @@ import {ItemPage} from '../community/item';
 import {Community, Help} from '../community/pages';
 import {followUnread} from '../community/unread';
 import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
-import {leaveAt, page, place, returnTo} from '../core/route';
+import {leaveAt, page, path, place, returnTo} from '../core/route';
 import {account, isLoaded, libraryRefusal, refresh, warning} from '../core/state';
 import {loadAchievements} from '../library/achievements';
 import {followBuilds} from '../library/builds';
@@ -78,16 +78,17 @@ function Page({name}: {name: string}) {
     ) : <Shown />;
 }
 
-/// Whoever goes by the keyboard goes on where they came from, or at the page's main button. From the side bar, a menu or
-/// a message the next Tab leads into the page; for others the keys scroll.
+/// Whoever goes by the keyboard goes on where they came from, at the sheet that they were led to, or at the page's main
+/// button. From the side bar, a menu or a message the next Tab leads into the page; for others the keys scroll.
 function takeFocus(room: HTMLElement, from: string) {
     const at = document.activeElement!, isInPage = at !== room && room.contains(at);
     if (isTyping() || isByKeyboard() && (isInPage || at.closest('.steps'))) return;
     const back = room.querySelector<HTMLElement>(`a[href="#${CSS.escape(from)}"]`);
+    const sheet = path.peek() !== page.peek() && room.querySelector<HTMLElement>('.tabs [aria-current]');
     const next = isByKeyboard() && at === document.body
         && (back?.closest('.tabs')?.querySelector<HTMLElement>('[aria-current]') ?? back
-            ?? room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, '
-                + '.tabs [aria-current], a:not(.tabs *)'));
+            ?? (sheet || room.querySelector<HTMLElement>('.primary:not([tabindex]), .buttons button, .window a, '
+                + '.tabs [aria-current], a:not(.tabs *)')));
     (next || room).focus({preventScroll: true});
 }
 
