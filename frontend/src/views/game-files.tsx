@@ -186,6 +186,7 @@ const whatGoesWith = (id: string) => ' Its play time, notes and tags go with it.
 async function uninstall(gameId: string) {
     tell(await invoke('uninstall_game', {gameId}));
     go(`/game/${gameId}`);                                    // the page about its files went with them
+    document.querySelector('main')?.scrollTo(0, 0);
 }
 
 async function remove({id, title, entry}: Game) {
