@@ -1,6 +1,6 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
-import {placeAgain, withTaken} from '../src/core/order';
+import {placeAgain, placed, withTaken} from '../src/core/order';
 
 test('what is put back stands where it stood, however the list has changed since', () => {
     const then = ['a', 'b', 'c', 'd'];
@@ -9,6 +9,7 @@ test('what is put back stands where it stood, however the list has changed since
         [['d', 'b', 'a'], 2],
         [['x', 'a', 'd'], 2],
         [['x', 'd'], 0],
+        [['c', 'a', 'b', 'd'], 2],
         [[], 0],
     ];
     for (const [now, place] of cases) deepEqual([now, placeAgain('c', then, now)], [now, place]);
@@ -22,10 +23,7 @@ test('what was taken out one after the other can be put back in any order', () =
             known = withTaken(known, now);
             now = now.filter(other => other !== one);
         }
-        for (const one of taken) {
-            const at = placeAgain(one, known, now);
-            now = [...now.slice(0, at), one, ...now.slice(at)];
-        }
+        for (const one of taken) now = placed(one, placeAgain(one, known, now), now);
         deepEqual(now, whole);
     }
 });

@@ -1,6 +1,7 @@
 import {computed, useSignal} from '@preact/signals';
 import {useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
+import {placed} from '../core/order';
 import type {Collection} from '../core/records';
 import {go, place2} from '../core/route';
 import {choose, collections, saveSettings, settings} from '../core/state';
@@ -20,8 +21,7 @@ const ids = computed(() => collections.value.map(({id}) => id));
 
 /// Puts a collection one place further up or down.
 function shift(id: string, by: number) {
-    const order = ids.value.filter(one => one !== id);
-    order.splice(ids.value.indexOf(id) + by, 0, id);
+    const order = placed(id, ids.value.indexOf(id) + by, ids.value);
     return invoke('reorder_collections', {expected: ids.value, order});
 }
 

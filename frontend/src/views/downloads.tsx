@@ -1,11 +1,11 @@
 import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Entry, Job} from '../core/records';
-import {downloads, entries, entryOf, isOffline, jobOf, refresh, releases, runningOf} from '../core/state';
+import {downloads, entries, entryOf, isOffline, refresh, releases, runningOf} from '../core/state';
 import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
 import {speed} from '../library/downloads';
-import {going, isDownload} from '../library/game-work';
+import {going, isDownload, isInUse} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
 import {install, newestRelease, play} from '../library/play';
@@ -88,10 +88,8 @@ function useRows() {
 export function Downloads() {
     const jobs = downloads.value, {rows, over} = useRows();
     const others = going.value.filter(isDownload);
-    const isFree = (gameId: string) =>
-        !runningOf.value.has(gameId) && (jobOf.value.get(gameId)?.status ?? 'failed') === 'failed';
     const updates = entries.value.filter(
-        entry => isFree(entry.gameId) && updateFor(entry, releases.value[entry.gameId]));
+        entry => !isInUse(entry.gameId) && updateFor(entry, releases.value[entry.gameId]));
     return (
         <div class="page">
             <header class="page-head">

@@ -1,6 +1,6 @@
 import {computed, signal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
-import {placeAgain, withTaken} from '../core/order';
+import {placeAgain, placed, withTaken} from '../core/order';
 import {collections, releases, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {needsOf, projects, queries, search, type Project} from '../library/catalogue';
@@ -114,8 +114,7 @@ function Shelf({name}: {name: string}) {
         const putBack = () => saveSettings(({homeShelves}) => {
             const isThere = name in shelves || collections.value.some(({id}) => id === name);
             if (!isThere) throw new Error(`The collection “${title}” is gone.`);
-            const others = homeShelves.filter(one => one !== name), at = placeAgain(name, knownShelves, others);
-            return {homeShelves: [...others.slice(0, at), name, ...others.slice(at)]};
+            return {homeShelves: placed(name, placeAgain(name, knownShelves, homeShelves), homeShelves)};
         });
         tell(`“${title}” is off this page. The settings bring it back.`, {word: 'Undo', act: putBack});
     };

@@ -1,5 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
+import {placed} from '../core/order';
 import type {ImportPlan} from '../core/records';
 import {count, joined} from '../core/words';
 import {
@@ -33,11 +34,7 @@ function Choose({plan}: {plan: ImportPlan}) {
         const others = [...chosen.value].filter(one => one !== id);
         chosen.value = new Set(isOn ? [...others, id] : others);
     };
-    const move = (at: number) => async (to: number) => {
-        const all = [...order.value];
-        all.splice(to, 0, ...all.splice(at, 1));
-        order.value = all;
-    };
+    const move = (at: number) => async (to: number) => void (order.value = placed(order.value[at], to, order.value));
     const take = thenClose(async () => {
         await finishImport(plan, order.value.map(({id}) => id).filter(id => chosen.value.has(id)));
         isOver.current = true;

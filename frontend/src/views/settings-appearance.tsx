@@ -1,3 +1,4 @@
+import {placed} from '../core/order';
 import {collections, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
 import {Choice, Row, Select, Setting} from '../parts/controls';
@@ -11,10 +12,7 @@ function Shelves() {
     const others = [...Object.keys(shelves), ...collections.value.map(({id}) => id)].filter(id => !chosen.includes(id));
     const change = (next: (shelves: string[]) => string[]) =>
         saveSettings(({homeShelves}) => ({homeShelves: next(homeShelves)}));
-    const moveUp = (id: string) => change(shelves => {
-        const others = shelves.filter(one => one !== id), at = Math.max(0, shelves.indexOf(id) - 1);
-        return [...others.slice(0, at), id, ...others.slice(at)];
-    });
+    const moveUp = (id: string) => change(shelves => placed(id, Math.max(0, shelves.indexOf(id) - 1), shelves));
     return (
         <Row label="Shelves"
             hint={'Above your games, once you have more than a dozen. Collections stand there at once, '
