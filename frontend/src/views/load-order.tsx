@@ -1,9 +1,7 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {LoadOrderChange} from '../core/records';
 import {runningOf} from '../core/state';
-import {watch} from '../core/watch';
 import {count, joined} from '../core/words';
 import {withAdvice} from '../library/mods';
 import {changes, gameWithPacks, installedPacks} from '../library/workshop';
@@ -14,9 +12,8 @@ import './load-order.css';
 /// Which pack shows where two replace the same textures. The game keeps the order itself, and takes new packs into it
 /// when it starts.
 export function LoadOrder() {
-    const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}));
-    const isPlaying = runningOf.value.has(gameWithPacks);
-    useEffect(() => watch(10, look), [installedPacks.value, changes.value, isPlaying]);
+    const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}),
+        [installedPacks.value, changes.value, runningOf.value.has(gameWithPacks)], 10);
     if (!answer.value) {
         return refusal.value ? <section><h2>Order</h2><p class="soft">{withAdvice(refusal.value)}</p></section> : null;
     }

@@ -1,10 +1,8 @@
 import {useSignal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {goOnline} from '../core/sign-in';
 import {account} from '../core/state';
-import {watch} from '../core/watch';
 import {Cover} from '../cover/cover';
 import {signOut} from '../frame/sign-out';
 import {search} from '../library/catalogue';
@@ -17,9 +15,8 @@ import {Window} from '../parts/window';
 
 /// What a remembered player can do without a connection: start the games that are here.
 export function Offline() {
-    const {answer: games, refusal, look} = useAnswer(() => invoke('native_offline_library'));
+    const {answer: games, refusal, look} = useAnswer(() => invoke('native_offline_library'), [], 3);
     const who = account.value, query = useSignal(''), found = search(games.value ?? [], query.value);
-    useEffect(() => watch(3, look), []);
     return (
         <main class="scroller">
             <div class="page">

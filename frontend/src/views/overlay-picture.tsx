@@ -1,10 +1,8 @@
 import type {Signal} from '@preact/signals';
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Commands} from '../core/commands';
 import type {GpuProfile, UpscalerState} from '../core/records';
-import {watch} from '../core/watch';
 import {Empty, Percentage, Row, Select, Setting, Switch} from '../parts/controls';
 
 const lights: readonly (readonly [GpuProfile['neuralPreset'], string])[] = [
@@ -41,8 +39,7 @@ function Look({state}: {state: Signal<UpscalerState>}) {
 
 /// The game's picture, drawn anew above it. It is hidden while the overlay is open.
 export function OverlayPicture() {
-    const {answer, refusal, look} = useAnswer(() => invoke('overlay_upscaler_status'));
-    useEffect(() => watch(1, look), []);
+    const {answer, refusal} = useAnswer(() => invoke('overlay_upscaler_status'), [], 1);
     const now = answer.value;
     if (!now) return refusal.value ? <Empty title={refusal.value} /> : null;
     const {active, hardware} = now.upscaler, isOn = now.attachedToCurrent && !active?.lastError;
