@@ -6,7 +6,7 @@ import {Element, window} from './elements';
 import {soon} from './soon';
 
 test('what is typed is saved when the player pauses; what cannot be is told, and waits for another try', async () => {
-    const {Text} = await import('../src/parts/controls');
+    const {Text} = await import('../src/parts/typed-fields');
     const {told} = await import('../src/parts/toast');
     const {saveAllTyped} = await import('../src/parts/typed');
     const body = new Element('body'), asked: string[] = [];
@@ -46,7 +46,7 @@ test('what is typed is saved when the player pauses; what cannot be is told, and
 });
 
 test('what one player could not save is neither shown to another nor saved for them', async () => {
-    const {Text} = await import('../src/parts/controls');
+    const {Text} = await import('../src/parts/typed-fields');
     const {account} = await import('../src/core/state');
     const {saveAllTyped} = await import('../src/parts/typed');
     const body = new Element('body') as unknown as HTMLElement, saved: unknown[] = [];
@@ -94,7 +94,7 @@ test('after a refusal a control shows what the page has learnt meanwhile', async
 });
 
 test('a time is read as players type it, and anything else leaves the one that holds', async () => {
-    const {Time} = await import('../src/parts/controls');
+    const {Time} = await import('../src/parts/typed-fields');
     const body = new Element('body'), asked: number[] = [], held = signal(1380);
     const change = async (minutes: number) => void asked.push(held.value = minutes);
     const Page = () => h(Time, {value: held.value, label: 'From', change});
@@ -116,7 +116,8 @@ test('a time is read as players type it, and anything else leaves the one that h
 });
 
 test('what the page learns meanwhile takes nothing from under the player’s hands', async () => {
-    const {Percentage, Switch, Time} = await import('../src/parts/controls');
+    const {Percentage, Switch} = await import('../src/parts/controls');
+    const {Time} = await import('../src/parts/typed-fields');
     const body = new Element('body'), news = signal(0), minutes = signal(360), share = signal(50), isOn = signal(false);
     let answer = () => {};
     const answered = new Promise<void>(done => (answer = done));
@@ -153,7 +154,7 @@ test('what the page learns meanwhile takes nothing from under the player’s han
 });
 
 test('a field that is changed back while it is saved keeps the player’s last word, also when he left the page between', async () => {
-    const {Time} = await import('../src/parts/controls');
+    const {Time} = await import('../src/parts/typed-fields');
     const body = new Element('body'), minutes = signal(1350), asked: number[] = [], kept: number[] = [];
     const change = async (to: number) => {
         asked.push(to);
@@ -179,7 +180,7 @@ test('a field that is changed back while it is saved keeps the player’s last w
 });
 
 test('who leaves while a slow disk takes what was typed is not told that it could not be saved', async () => {
-    const {Text} = await import('../src/parts/controls');
+    const {Text} = await import('../src/parts/typed-fields');
     const {inTurn} = await import('../src/core/state');
     const {textsLost} = await import('../src/frame/quit');
     const fetch = async () => Response.json({preferences: {}, running: [], releases: null});

@@ -1,6 +1,7 @@
 import {atTimeOfDay, minutesInDay, startOfDay, startOfDayIn, weekday} from '../core/words';
-import {Select, Time} from '../parts/controls';
+import {Select} from '../parts/controls';
 import {GameField} from '../parts/game-field';
+import {Time} from '../parts/typed-fields';
 import type {Fields} from './written';
 
 /// One of the next days, at an hour. One that is over has to be chosen anew.

@@ -7,8 +7,9 @@ import {count, position} from '../core/words';
 import {holds, openFilm, readPosition, type Piece} from '../library/clips';
 import {saving} from '../library/exports';
 import {Button} from '../parts/button';
-import {Exact, Progress} from '../parts/controls';
+import {Progress} from '../parts/controls';
 import {play, show} from '../parts/film';
+import {Exact} from '../parts/typed-fields';
 import {Export} from './capture-export';
 import './film-cutter.css';
 

@@ -12,11 +12,12 @@ import {
 import {importProgram, saveLaunchOptions} from '../library/play';
 import {GreyUntil} from '../parts/at-rest';
 import {Button} from '../parts/button';
-import {Empty, Field, Progress, Row, Select, Text} from '../parts/controls';
+import {Empty, Field, Progress, Row, Select} from '../parts/controls';
 import {ask, closeDialog, confirm, thenClose} from '../parts/dialog';
 import {Icon} from '../parts/icon';
 import {Menu} from '../parts/menu';
 import {tell} from '../parts/toast';
+import {Text} from '../parts/typed-fields';
 import {ImportChoice} from './openmw-import';
 import {Held, Mods, MoreMods, Replaced} from './openmw-mods';
 import './openmw-profiles.css';

@@ -2,7 +2,8 @@ import {useSignal} from '@preact/signals';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {account, saveSettings, settings} from '../core/state';
-import {Row, Select, Setting, Switch, Text, Time} from '../parts/controls';
+import {Row, Select, Setting, Switch} from '../parts/controls';
+import {Text, Time} from '../parts/typed-fields';
 
 /// Downloads limited to so many MB a second; 0 lifts the limit.
 const limits = [0, 1, 2, 5, 10, 20, 50].map(speed =>
