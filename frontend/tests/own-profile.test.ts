@@ -3,7 +3,7 @@ import {test} from 'node:test';
 import './page';
 import {account} from '../src/core/state';
 import {
-    addPicture, arrived, arrivedFilm, isSending, leaveVideo, lookAtVideo, refusal, send, video,
+    addPicture, arrived, isSending, leaveVideo, lookAtVideo, refusal, send, video,
 } from '../src/library/own-profile';
 
 interface Item {
@@ -59,7 +59,7 @@ test('a video that did not arrive waits for another try, also in the next overla
     deepEqual([video.value!.details.title, isSending.value], ['Harbour', false]);
     service.items = [details];
     await lookAtVideo();
-    deepEqual([video.value, arrived.value, arrivedFilm.value, kept.size], [null, 'Harbour', 'film', 0]);
+    deepEqual([video.value, arrived.value, kept.size], [null, {title: 'Harbour', film: 'film'}, 0]);
 });
 
 test('an overlay that is opened again learns from the core that a video is still on its way', async () => {

@@ -46,11 +46,10 @@ async function place(
 
 /// A screenshot keeps its id there, so that it cannot stand there twice.
 export async function addPicture({id, title}: Capture, audience: Audience) {
-    arrivedFilm.value = '';
     const image = await invoke('prepare_profile_capture', {id, accountKey: accountKey()});
-    arrived.value = await place('profile-gallery', {id, title, audience}, () => invoke('hub_request', {
+    arrived.value = {title: await place('profile-gallery', {id, title, audience}, () => invoke('hub_request', {
         action: 'profile-gallery', data: {operation: 'add', accountKey: accountKey(), id, title, audience, image},
-    }));
+    }))};
 }
 
 export interface Video {
@@ -63,10 +62,8 @@ export const video = signal<Video | null>(null);
 export const isSending = signal(false);
 /// Why it did not arrive, in the core's words.
 export const refusal = signal('');
-/// The title of what has arrived last.
-export const arrived = signal('');
-/// If that is a film, its id there.
-export const arrivedFilm = signal('');
+/// What has arrived last; a film with its id there.
+export const arrived = signal<{title: string; film?: string} | null>(null);
 
 const placeOfVideo = () => `video for the profile of ${accountKey()}`;
 
@@ -106,10 +103,9 @@ function keep(next: Video, state: Omit<Kept, keyof Video> = {}) {
     isSending.value = !!state.sentAt;
 }
 
-function end(title = '', film = '') {
+function end(there: typeof arrived.value = null) {
     memory.forget(placeOfVideo());
-    arrived.value = title;
-    arrivedFilm.value = film;
+    arrived.value = there;
     video.value = null;
     isSending.value = false;
 }
@@ -121,10 +117,12 @@ export async function send(next: Video) {
     const {captureId, details} = next;
     isAsking = true;
     keep(next, {sentAt: Date.now()});
-    refusal.value = arrived.value = '';
+    refusal.value = '';
+    arrived.value = null;
     try {
-        end(await place('profile-videos', details,
-            () => invoke('upload_profile_capture', {captureId, details, accountKey: accountKey()})), details.id);
+        const title = await place('profile-videos', details,
+            () => invoke('upload_profile_capture', {captureId, details, accountKey: accountKey()}));
+        end({title, film: details.id});
     } catch (refused) {
         const {message, code} = refused as Refusal;
         // An earlier page has sent it off, and the core is still at it.
@@ -146,7 +144,7 @@ export async function lookAtVideo() {
     const kept = memory.read(placeOfVideo());
     const films = await ownFilms().catch(() => null), there = films?.items.find(({id}) => id === last.details.id);
     if (isAsking || memory.read(placeOfVideo()) !== kept) return;  // he has decided otherwise
-    if (there && !isLeft && isFor(last.details.audience, there)) end(there.title, there.id);
+    if (there && !isLeft && isFor(last.details.audience, there)) end({title: there.title, film: there.id});
     else if (wasSent) await send(last);
     else if (there) await remove('profile-videos', there.id).catch(() => {});  // not what he chose last
     else if (isLeft && films) end();

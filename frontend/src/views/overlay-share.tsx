@@ -1,6 +1,5 @@
 import {signal, useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
-import type {Person} from '../chat/answers';
 import {chosen, clipTagOf, personOf, sendClip} from '../chat/talk';
 import {Refusal} from '../core/api';
 import type {Audience, Capture, VideoDetails} from '../core/records';
@@ -45,7 +44,7 @@ const isToSend = signal(false);
 
 export function beginToSend() {
     isToSend.value = true;
-    profile.arrived.value = '';
+    profile.arrived.value = null;
 }
 
 const longest = 120, latestStart = 3600, longestTitle = 90;
@@ -143,18 +142,25 @@ function show(one: Capture, old?: VideoDetails) {
 export const shareButton = (one: Capture) => (one.kind === 'screenshot' || one.seconds > 0) &&
     <Button icon="person" onClick={() => show(one)}>Add to profile…</Button>;
 
+interface SendOnProps {
+    title: string;
+    film?: string;
+    /// Opens the conversation with somebody.
+    write: (handle: string) => void;
+}
+
 /// Of the film that has arrived, to whom the player was writing.
-function SendOn({write}: {write: (handle: string) => void}) {
-    const {arrived: {value: title}, arrivedFilm: {value: id}} = profile, to = personOf.value.get(chosen.value);
-    const send = ({handle}: Person) => {
-        profile.arrivedFilm.value = '';
-        void sendClip(handle, {id, title, state: 'ready'});
-        write(handle);
+function SendOn({title, film, write}: SendOnProps) {
+    const to = personOf.value.get(chosen.value);
+    if (!film || !to || !clipTagOf.value[to.handle]) return null;
+    const send = () => {
+        profile.arrived.value = {title};                      // to be sent once
+        void sendClip(to.handle, {id: film, title, state: 'ready'});
+        write(to.handle);
     };
-    if (!id || !to || !clipTagOf.value[to.handle]) return null;
     return (
         <div class="buttons">
-            <Button kind="primary" icon="send" onClick={() => send(to)}>Send it to {to.name}</Button>
+            <Button kind="primary" icon="send" onClick={send}>Send it to {to.name}</Button>
         </div>
     );
 }
@@ -168,10 +174,8 @@ function HowToSend() {
     ) : null;
 }
 
-interface SharedProps {
+interface SharedProps extends Pick<SendOnProps, 'write'> {
     captures: Capture[];
-    /// Opens the conversation with somebody.
-    write: (handle: string) => void;
 }
 
 /// How what was added last gets on.
@@ -181,8 +185,8 @@ export function Shared({captures, write}: SharedProps) {
     if (!now) {
         return arrived.value ? (
             <div role="status" class="shared">
-                “{arrived}” is on your profile.
-                <SendOn write={write} />
+                “{arrived.value.title}” is on your profile.
+                <SendOn {...arrived.value} write={write} />
             </div>
         ) : <HowToSend />;
     }
