@@ -2,12 +2,12 @@
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
+import {isFinished, isGoing} from './job-status';
 import {queue} from './queue';
 import type {
     Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews,
 } from './records';
 import {watch} from './watch';
-import {isFinished, isGoing} from '../library/jobs';
 
 export const account = signal<Account | null>(null);
 export const accountRefusal = signal('');

@@ -1,10 +1,11 @@
 // The core's queue of downloads, as work that goes on while the player does something else.
 import {effect, signal} from '@preact/signals';
+import {isGoing} from '../core/job-status';
 import {longWork} from '../core/long-work';
 import type {Job} from '../core/records';
 import {downloads, isLoaded} from '../core/state';
 import {joined} from '../core/words';
-import {isGoing, share} from './jobs';
+import {share} from './jobs';
 
 const isAsked = ({origin}: Job) => origin === 'manual';
 

@@ -1,12 +1,7 @@
 // Reading a download: where it stands, and how long it still takes.
+import {isWaiting} from '../core/job-status';
 import type {Entry, Job, Release, ReleaseAsset} from '../core/records';
 import type {Project} from './catalogue';
-
-export const isFinished = (job: Job) => job.status === 'complete' || job.status === 'cancelled';
-/// It waits for the player.
-export const isStopped = (job: Job) => job.status === 'paused' || job.status === 'failed';
-export const isGoing = (job: Job) => !isFinished(job) && !isStopped(job);
-export const isWaiting = (job: Job) => job.status === 'queued' || job.status === 'scheduled';
 
 /// Two reasons why a job waits, as the core words them: these are stored with it, and have no code.
 export const reasons = {

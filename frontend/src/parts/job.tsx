@@ -1,13 +1,11 @@
 import {invoke} from '../core/api';
+import {isFinished, isGoing, isStopped, isWaiting} from '../core/job-status';
 import type {Job} from '../core/records';
 import {entryOf, isOffline, releases, settings} from '../core/state';
 import {clock, count, duration, joined, size, timeOfDay} from '../core/words';
 import {isSilent} from '../library/downloads';
 import {gameOf} from '../library/games';
-import {
-    isFinished, isGoing, isHeld, isOvertaken, isStopped, isWaiting, reasons, secondsLeft, serverWait, share,
-    statusWords,
-} from '../library/jobs';
+import {isHeld, isOvertaken, reasons, secondsLeft, serverWait, share, statusWords} from '../library/jobs';
 import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from './button';
 import {Progress} from './controls';

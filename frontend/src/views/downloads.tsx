@@ -1,5 +1,6 @@
 import {useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
+import {isFinished, isGoing, isStopped, isWaiting} from '../core/job-status';
 import type {Entry, Job} from '../core/records';
 import {downloads, entries, entryOf, isOffline, refresh, releases, runningOf} from '../core/state';
 import {count, joined, size} from '../core/words';
@@ -7,7 +8,7 @@ import {Cover} from '../cover/cover';
 import {speed} from '../library/downloads';
 import {going, isDownload, isInUse} from '../library/game-work';
 import {gameOf} from '../library/games';
-import {isFinished, isGoing, isStopped, isWaiting, updateFor} from '../library/jobs';
+import {updateFor} from '../library/jobs';
 import {install, newestRelease, play} from '../library/play';
 import {unchecked} from '../library/unchecked';
 import {Button} from '../parts/button';
