@@ -17,6 +17,14 @@ inline bool comes(const std::function<bool()>& holds) {
     return held;
 }
 
+// Lets it work for so long, to see that something does not happen.
+inline void let_pass(guint milliseconds) {
+    bool is_over = false;
+    auto end = [](gpointer over) -> gboolean { return *static_cast<bool*>(over) = true, G_SOURCE_REMOVE; };
+    g_timeout_add(milliseconds, end, &is_over);
+    while (!is_over) g_main_context_iteration(nullptr, TRUE);
+}
+
 inline void find_view_below(GtkWidget* widget, gpointer found) {
     if (WEBKIT_IS_WEB_VIEW(widget)) *static_cast<WebKitWebView**>(found) = WEBKIT_WEB_VIEW(widget);
     else if (GTK_IS_CONTAINER(widget)) gtk_container_forall(GTK_CONTAINER(widget), find_view_below, found);

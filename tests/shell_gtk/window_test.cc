@@ -46,8 +46,8 @@ void give_film(const MediaRequest& asked, std::function<void(MediaAnswer)> answe
                   {"content-range", fmt::format("bytes {}-{}/{}", from, from + piece.size() - 1, film.size())}}, piece});
 }
 
-// A program that fills the screen, takes the pointer and the keys for itself as this says, and counts in its title what it
-// hears.
+// A program that fills the screen, takes the pointer and the keys for itself as this says, and counts in its title what
+// it hears.
 Program play_full_screen(std::string_view taken) {
     return open_window("0", fmt::format(R"(
 from ctypes import CFUNCTYPE, c_int
@@ -275,7 +275,7 @@ TEST_CASE("a window shows only its own page, and tells nobody else by trying") {
                            "const form = document.createElement('form'); form.action = stranger; form.method = 'POST'; "
                            "document.body.append(form); form.submit()"}) {
         run(elsewhere);
-        for (int i = 0; i < 200; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        let_pass(200);
         CHECK(run("return isMine") == "true");
     }
     CHECK(heard == 0);
@@ -479,7 +479,7 @@ TEST_CASE("panels that draw the tray icon themselves are told of it whenever the
     g_dbus_node_info_unref(node);
     const guint owned = g_bus_own_name_on_connection(panel.bus.get(), name, G_BUS_NAME_OWNER_FLAGS_NONE, nullptr,
                                                      nullptr, nullptr, nullptr);
-    for (int i = 0; i < 100; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+    let_pass(100);
     CHECK(!shell->has_tray());                                // it only keeps the list
     panel.shows_items = true;
     g_dbus_connection_emit_signal(panel.bus.get(), nullptr, path, name, "StatusNotifierHostRegistered", nullptr,
@@ -575,14 +575,15 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
                                    .decorated = false, .resizable = false, .holds_input = true}));
         shell.place("holds", {0, 0, 400, 300});
         auto* view = find_view("Holds");
-        REQUIRE(comes([&] { return run_script(view, "return typeof __tolvu + document.readyState") == "objectcomplete"; }));
+        const auto state = [&] { return run_script(view, "return typeof __tolvu + document.readyState"); };
+        REQUIRE(comes([&] { return state() == "objectcomplete"; }));
         run_script(view, "window.heard = ''; addEventListener('keydown', event => heard += event.key, true);"
                          "addEventListener('mousedown', () => heard += '!', true)");
         type({"keydown", "w"});                               // a player who walks: it stays the game's
         CHECK(comes([&] { return front().title != "0"; }));
         shell.show("holds");
         CHECK(shell.window("holds")->focused);
-        for (int i = 0; i < 100; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        let_pass(100);
         CHECK(run_script(view, "return document.hasFocus()") == "false");
         type({"keyup", "w"});
         REQUIRE(comes([&] { return run_script(view, "return document.hasFocus()") == "true"; }));
@@ -594,7 +595,7 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
         type({"keydown", "c"});                               // with this one it is closed
         shell.destroy("holds");
         type({"keyup", "c"});
-        for (int i = 0; i < 100; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        let_pass(100);
         CHECK(front().title == told);
         type({"key", "d"});
         CHECK(comes([&] { return front().title != told; }));
@@ -678,7 +679,7 @@ TEST_CASE("the ground of a floating window ends below what stands on it, unless 
     GdkFrameClock* clock = gtk_widget_get_frame_clock(GTK_WIDGET(find_view("Ground")));
     const auto is_still = [&] {
         const auto drawn = gdk_frame_clock_get_frame_counter(clock);
-        for (int i = 0; i < 200; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+        let_pass(200);
         return gdk_frame_clock_get_frame_counter(clock) < drawn + 3;
     };
     CHECK(comes(is_still));
