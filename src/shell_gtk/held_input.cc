@@ -205,6 +205,7 @@ void HeldInput::pass_on_key(const HeldDevices::Event& event) {
 
 void HeldInput::pass_on(const HeldDevices::Event& event) {
     if (event.kind == keyboard) return pass_on_key(event);
+    if (!pointer) return;                                     // the window has only just come back
     GdkWindow* surface = gtk_widget_get_window(page);
     const int scale = gdk_window_get_scale_factor(surface);
     int left, top;

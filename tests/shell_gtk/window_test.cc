@@ -80,6 +80,7 @@ struct Desktop {
         setenv("AT_SPI_BUS_ADDRESS", "unix:path=/nonexistent/at-spi/bus_0", 1);           // one that is gone
         setenv("GDK_BACKEND", "wayland", 1);                                              // for all programs
         const std::string screen = getenv("DISPLAY");
+        g_log_set_always_fatal(G_LOG_LEVEL_CRITICAL);         // what GTK says of a fault in our calls
         g_test_dbus_up(bus.get());                            // forgets the screen
         setenv("DISPLAY", screen.c_str(), 1);
         shell = make_gtk_shell();
@@ -593,6 +594,9 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
         CHECK(front().pid == game.pid());
 
         type({"keydown", "c"});                               // with this one it is closed
+        shell.hide("holds");
+        shell.show("holds");                                  // and back at once, with the mouse on its way
+        type({"mousemove_relative", "5", "5"});
         shell.destroy("holds");
         type({"keyup", "c"});
         let_pass(100);
