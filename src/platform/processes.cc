@@ -143,25 +143,29 @@ bool descends_from(std::uint32_t pid, const ProgramId& program) {
 
 namespace {
 
-std::string variable_of(const files::Path& process, std::string_view name) {
-    const std::string environment = files::read_whole(process / "environ", 1'048'576).value_or("");
+// Words that each end with a zero: of its "environ" or its "cmdline".
+std::string words_of(std::uint32_t pid, const char* file) {
+    return files::read_whole(files::Path("/proc") / std::to_string(pid) / file, 1'048'576).value_or("");
+}
+
+files::Path wine_prefix_of(std::uint32_t pid) {
+    constexpr std::string_view name = "WINEPREFIX=";
+    const std::string environment = words_of(pid, "environ");
     for (const std::string_view variable : split(environment, '\0'))
-        if (variable.starts_with(name) && variable.substr(name.size()).starts_with('='))
-            return std::string(variable.substr(name.size() + 1));
-    return {};
+        if (variable.starts_with(name)) return wine_prefix(std::string(variable.substr(name.size())).c_str());
+    return wine_prefix("");
 }
 
 }
 
 files::Path file_of(std::uint32_t pid) {
-    const files::Path process = files::Path("/proc") / std::to_string(pid);
     files::Failure failure;
-    std::string file = std::filesystem::read_symlink(process / "exe", failure).native();
+    std::string file = std::filesystem::read_symlink(files::Path("/proc") / std::to_string(pid) / "exe", failure);
     if (failure) return {};
-    const std::string words = files::read_whole(process / "cmdline", 1'048'576).value_or("");
+    const std::string words = words_of(pid, "cmdline");
     for (const std::string_view word : split(words, '\0')) {
         if (!ascii_lower(word).ends_with(".exe")) continue;
-        file = native_path(std::string(word), wine_prefix(variable_of(process, "WINEPREFIX").c_str())).native();
+        file = native_path(std::string(word), wine_prefix_of(pid)).native();
         break;
     }
     constexpr std::string_view replaced = " (deleted)";       // by an update, say
@@ -170,11 +174,10 @@ files::Path file_of(std::uint32_t pid) {
 }
 
 bool is_wine_desktop_of(std::uint32_t pid, const ProgramId& program) {
-    const auto folder = [](std::uint32_t of) { return files::Path("/proc") / std::to_string(of); };
-    const auto prefix = [&](std::uint32_t of) { return wine_prefix(variable_of(folder(of), "WINEPREFIX").c_str()); };
-    const auto words = ascii_lower(files::read_whole(folder(pid) / "cmdline", 1'048'576).value_or(""));
-    if (!words.contains("explorer.exe") || !words.contains("/desktop")) return false;
-    return ascii_lower(file_of(program.pid).native()).ends_with(".exe") && prefix(pid) == prefix(program.pid);
+    const std::string words = ascii_lower(words_of(pid, "cmdline"));
+    return words.contains("explorer.exe") && words.contains("/desktop") &&
+           ascii_lower(file_of(program.pid).native()).ends_with(".exe") &&
+           wine_prefix_of(pid) == wine_prefix_of(program.pid);
 }
 
 const files::Path& own_program() { return program_at_start; }

@@ -79,8 +79,8 @@ std::optional<ProgramId> find_program(std::uint32_t pid);
 bool is_running(const ProgramId& program);
 // Whether it is the program that leads a session, or was started there by it. Any of them may show a game's windows.
 bool is_in_session(std::uint32_t pid, const ProgramId& leader);
-// Whether it draws Wine's virtual desktop, inside which that program shows its windows. It leads a session of its own, and
-// only the prefix tells that they belong together.
+// Whether it draws Wine's virtual desktop, inside which that program shows its windows. It leads a session of its own,
+// and only the prefix tells that they belong together.
 bool is_wine_desktop_of(std::uint32_t pid, const ProgramId& program);
 // Whether it is that program or was started by it, with any number of programs in between.
 bool descends_from(std::uint32_t pid, const ProgramId& program);
