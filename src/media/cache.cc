@@ -214,7 +214,7 @@ std::optional<std::string> Cache::read_chunk(const Asset& asset, std::uint64_t n
         return bytes;
     }
     Index next = index;
-    next.chunks.erase(next.chunks.begin() + (chunk - index.chunks.begin()));
+    next.chunks.erase(chunk_of(next.chunks, asset.sha256, number));
     (void)save_cache_index(next);
     take(std::move(next), {chunk_file_name(asset.sha256, number)});
     return std::nullopt;
