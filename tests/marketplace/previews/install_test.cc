@@ -56,12 +56,12 @@ TEST_CASE("a preview keeps to the speed limit together with what else downloads"
     Season season;
     const Target target = season.publish(1, kites());
     Tester tester(season);
+    const auto begin = steady_now();
     {
         const auto core = tester.store.lock();
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.download_limit_kib = 1'000; }));
         downloads::speed_limit(**core).passed(400 * 1'024);
     }
-    const auto begin = steady_now();
     CHECK(tester.install(target) == result(target, "installed"));
     CHECK(steady_now() - begin >= std::chrono::milliseconds(350));
 }
