@@ -131,7 +131,8 @@ void end_sessions(Core& core) {
 
 Result<> stop_game(Core& core, std::string game) {
     TrackedGame* tracked = running_game(core, game);
-    if (!tracked || tracked->process.has_ended()) return fail("The tracked process has already ended.", "already_ended");
+    if (!tracked || tracked->process.has_ended())
+        return fail("The tracked process has already ended.", "already_ended");
     // A web game's player asks its browser in turn, and ends that one where it has to.
     const auto patience = tracked->launch.is_browser_game ? 15s : 5s;
     if (tracked->process.ask_to_end(patience)) return {};

@@ -143,7 +143,8 @@ std::optional<GameTarget> identify_window_game(const Core& core, const ForeignWi
     if (!window.id || !window.pid) return std::nullopt;
     for (auto& [game, tracked] : core.launch->games) {
         const auto& program = tracked.process.id();
-        if (!platform::is_in_session(window.pid, program) && !platform::is_wine_desktop_of(window.pid, program)) continue;
+        if (!platform::is_in_session(window.pid, program) && !platform::is_wine_desktop_of(window.pid, program))
+            continue;
         if (auto title = title_of(core, game); !title.empty()) return launched_target(game, std::move(title), tracked);
         break;
     }

@@ -78,7 +78,8 @@ public:
         return thread.ask([&]() -> Result<> {
             if (opened.contains(options.label)) return fail("A window of that name is open already.");
             auto wish = [this, label = options.label] { post([this, label] { close(label); }); };
-            opened.emplace(options.label, std::make_unique<Window>(options, pages.open(options), *listener, input, wish));
+            opened.emplace(options.label,
+                           std::make_unique<Window>(options, pages.open(options), *listener, input, wish));
             return {};
         });
     }
@@ -93,8 +94,9 @@ public:
     void show(const std::string& window) override {
         tell(window, [this](Window& it) {
             it.show();
+            if (!it.options.holds_input) return;
             for (auto& [label, other] : opened)               // a note above the game stays above what lies over it now
-                if (it.options.holds_input && other->options.floating) gdk_window_raise(gtk_widget_get_window(GTK_WIDGET(other->frame)));
+                if (other->options.floating) gdk_window_raise(gtk_widget_get_window(GTK_WIDGET(other->frame)));
         });
     }
     void hide(const std::string& window) override { tell(window, [](Window& it) { it.hide(); }); }

@@ -98,7 +98,8 @@ std::optional<GdkWindowEdge> find_edge(std::string_view name) {
 Window::Window(const WindowOptions& wanted, WebKitWebView* view, Listener& listener, HeldInput& input,
                std::function<void()> close)
     : options(fit_to_screen(wanted)), view(view),
-      frame(GTK_WINDOW(gtk_window_new(options.floating || options.holds_input ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))),
+      frame(GTK_WINDOW(
+          gtk_window_new(options.floating || options.holds_input ? GTK_WINDOW_POPUP : GTK_WINDOW_TOPLEVEL))),
       listener(listener), input(input), close(std::move(close)) {
     const Ref<GtkWindowGroup> alone(gtk_window_group_new());  // a dialog holds up those of its parent's group
     gtk_window_group_add_window(alone.get(), frame);

@@ -234,7 +234,8 @@ Result<> Headless::open_window(const WindowOptions& options) {
         records.push_back({.label = options.label, .page = options.page, .title = options.title, .visible = options.visible,
                            .place = {0, 0, options.width, options.height}, .decorated = options.decorated,
                            .resizable = options.resizable, .above_others = options.above_others,
-                           .holds_input = options.holds_input, .accepts_clicks = options.floating ? std::optional(false) : std::nullopt});
+                           .holds_input = options.holds_input,
+                           .accepts_clicks = options.floating ? std::optional(false) : std::nullopt});
         if (options.visible && options.takes_focus) give_focus(options.label);
         return {};
     });

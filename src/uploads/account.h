@@ -12,9 +12,8 @@ Result<community::Caller> current_uploader(Store& store);
 Result<std::string> token_of(Store& store, std::uint64_t owner);
 Result<> ensure_same_account(Store& store, std::uint64_t owner);
 
-// Does `work` with that token. Its result counts only while the account is still the same, and a refusal only if no
-// renewal has made the token worthless meanwhile, or is made now because the service no longer knew it: then all is done
-// anew.
+// Does `work` with that token. Its result counts only while the account is still the same, and a refusal only while the
+// token is the newest: after a renewal, also one that the refusal itself called for, all is done anew.
 template <class F>
 auto for_owner(Store& store, std::uint64_t owner, F&& work) -> std::invoke_result_t<F, const std::string&> {
     for (bool is_first = true;; is_first = false) {

@@ -17,8 +17,8 @@ struct Gamer : Player {
     }
     void show(std::string_view pid, int window = 1, std::string_view place = "[100,60,1280,720]",
               bool is_full_screen = false) {
-        const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{},"fullScreen":{}}})", window, pid,
-                                       place, is_full_screen);
+        const auto shown = fmt::format(R"({{"id":{},"pid":{},"title":"Boats","place":{},"fullScreen":{}}})", window,
+                                       pid, place, is_full_screen);
         launcher->look(fmt::format(R"("desktop":{{"front":{},"windows":[{}]}})", window, shown));
     }
     void press(std::string_view keys = "ctrl-shift-k") {
