@@ -15,18 +15,10 @@ namespace {
 
 using Answer = Result<json::Value>;
 
-auto unknown() { return fail("The local service does not know this.", "not_found"); }
-
-json::Value named(std::string name, json::Value value) { return json::Object{{std::move(name), std::move(value)}}; }
-
 template <class T> json::Value list(std::string name, const std::vector<T>& all, auto&& fits) {
     json::Array found;
     for (auto& one : all) if (fits(one)) found.push_back(json::free(one));
     return named(std::move(name), std::move(found));
-}
-
-bool mentions(std::string_view text, const json::Value& data) {
-    return lower_case(text).contains(lower_case(given(data, "q")));
 }
 
 // --- People
@@ -68,7 +60,7 @@ Answer hub(World& world, std::string_view action, const json::Value& data, const
         TRY(answer_about_items(world, "hub", action, data));
         return named("item", shown_page(world, *person));
     }
-    if (!is_one_of(action, {"profile", "showcase"})) return unknown();
+    if (!is_one_of(action, {"profile", "showcase"})) return unknown_request();
     if (const auto* revision = data.find("revision")) {
         if (revision->whole() != self.revision) return fail("This profile was changed elsewhere.", "revision_conflict");
         if (action == "profile") {
@@ -115,127 +107,13 @@ Answer friends(World& world, std::string_view action, const json::Value& data) {
         {"decline", "incoming", "none"}, {"remove", "friend", "none"}, {"block", "", "blocked"},
         {"unblock", "blocked", "none"}};
     const auto step = std::ranges::find(steps, action, &Step::action);
-    if (step == std::end(steps)) return unknown();
+    if (step == std::end(steps)) return unknown_request();
     auto* person = world.person(handle);
     if (!person || person->relation == "self") return missing();
     if (!step->from.empty() && person->relation != step->from)
         return fail("This has changed. Look again.", "relation_changed");
     person->relation = step->to;
     return named("person", json::free(*person));
-}
-
-// --- Messages
-
-// The conversation with somebody, which is then the newest.
-Thread& conversation(std::vector<Thread>& all, const Person& other) {
-    auto thread = std::ranges::find(all, other.handle, &Thread::id);
-    if (thread == all.end()) thread = all.insert(all.end(), Thread{.id = other.handle, .title = other.name});
-    std::rotate(all.begin(), thread, thread + 1);
-    return all.front();
-}
-
-// Messages whose time has come.
-void deliver(World& world) {
-    std::erase_if(world.coming, [&](const Post& post) {
-        if (post.at > now()) return false;
-        const Person& author = *world.person(post.author);
-        if (author.relation == "blocked") return true;
-        Thread& thread = conversation(world.messages, author);
-        thread.posts.push_back(post);
-        ++thread.unread;
-        return true;
-    });
-}
-
-// Who is written to answers a moment later.
-void answer_soon(World& world, const Thread& thread) {
-    constexpr const char* answers[] = {
-        "Good to hear from you!", "Ha, tell me more.", "Sounds good. After dinner?", "I was about to ask that."};
-    world.coming.push_back({.author = thread.id, .at = now() + 4'000,
-                            .text = answers[thread.posts.size() / 2 % std::size(answers)]});
-}
-
-using Films = std::vector<OwnProfile::Item>;
-
-// The player may have taken it back, or off the profile.
-std::string state_of(const Clip& clip, const Films& films) {
-    const auto* film = find(films, &OwnProfile::Item::id, clip.film);
-    if (clip.gone || (!film && !clip.film.empty())) return "gone";
-    return !film || film->has_arrived ? "ready" : "coming";
-}
-
-json::Value shown(const Clip& clip, const Films& films) {
-    return json::Object{{"id", clip.id}, {"title", clip.title}, {"state", state_of(clip, films)}};
-}
-
-json::Value shown(const Thread& thread, const Films& films) {
-    json::Value told = json::free(thread);
-    auto& posts = std::get<json::Array>(std::get<json::Object>(told)["posts"]);
-    for (std::size_t i = 0; i < posts.size(); ++i)
-        if (auto& clip = thread.posts[i].clip) std::get<json::Object>(posts[i])["clip"] = shown(*clip, films);
-    return told;
-}
-
-bool may_share_clips(const World& world, std::string_view handle) {
-    const Person* other = find(world.people, &Person::handle, handle);
-    return other && other->relation == "friend";
-}
-
-// The film that the player sends.
-Result<Clip> clip_of(World& world, const Films& films, const json::Value& data) {
-    const auto* film = find(films, &OwnProfile::Item::id, given(data, "clip"));
-    if (!film) return missing();
-    if (!film->has_arrived) return fail("This film is not here yet.", "clip_unavailable");
-    if (!may_share_clips(world, given(data, "id"))) return fail("Only friends can share clips.", "clip_refused");
-    return Clip{.id = Uuid::random().text(), .title = film->title, .film = film->id};
-}
-
-Clip* find_clip(Thread& thread, std::string_view id) {
-    const auto post = std::ranges::find_if(thread.posts, [&](auto& one) { return one.clip && one.clip->id == id; });
-    return post == thread.posts.end() ? nullptr : &*post->clip;
-}
-
-Answer messages(World& world, const Films& films, std::string_view action, const json::Value& data) {
-    deliver(world);
-    auto& all = world.messages;
-    if (action == "snapshot") {
-        json::Array threads;
-        for (auto& one : all) if (mentions(one.title, data)) threads.push_back(shown(one, films));
-        return named("threads", std::move(threads));
-    }
-    if (action == "clip-options") {
-        json::Array clips;
-        for (auto& film : films) clips.push_back(shown(Clip{film.id, film.title, film.id}, films));
-        return named("clips", std::move(clips));
-    }
-    if (action == "notifications") {
-        std::uint64_t unread = 0;
-        for (auto& thread : all) unread += thread.unread;
-        return named("unread", unread);
-    }
-    if (!is_one_of(action, {"thread", "watch", "send", "remove-clip"})) return unknown();
-    const std::string id = given(data, "id"), text(trim(given(data, "text"))), key = given(data, "requestKey");
-    if (action == "send" && (key.empty() || !world.done.contains(key))) {
-        const bool has_clip = data.find("clip");
-        if (text.empty() && !has_clip) return fail("Write something first.", "text_missing");
-        const Person* other = world.person(id);
-        if (!other) return missing();
-        Post post{.author = world.self(), .at = now(), .text = text};
-        if (has_clip) post.clip = TRY(clip_of(world, films, data));
-        Thread& thread = conversation(all, *other);
-        thread.posts.push_back(std::move(post));
-        answer_soon(world, thread);
-        if (!key.empty()) world.done[key] = id;
-    }
-    Thread* thread = find(all, &Thread::id, id);
-    if (!thread) return missing();
-    if (action == "remove-clip") {
-        Clip* clip = find_clip(*thread, given(data, "clip"));
-        if (!clip || clip->film.empty()) return missing();
-        clip->gone = true;
-    }
-    if (action != "watch") thread->unread = 0;
-    return json::Object{{"thread", shown(*thread, films)}, {"clipSharingEnabled", may_share_clips(world, id)}};
 }
 
 // --- Cards
@@ -265,7 +143,7 @@ Answer collectibles(World& world, std::string_view action, const json::Value& da
     }
     if (action == "progress-sync" && data.find<json::Array>("observations"))
         return json::Object{{"saved", std::uint64_t{data.find<json::Array>("observations")->size()}}};
-    return unknown();
+    return unknown_request();
 }
 
 // --- Pictures
@@ -310,14 +188,11 @@ Films Community::films() const { return profile ? profile->films() : Films(); }
 
 Reply Community::clip(const Asked& asked) const {
     const Films films = this->films();
-    for (Thread thread : world.messages) {
-        const Clip* clip = find_clip(thread, asked.field("id"));
-        if (!clip || state_of(*clip, films) != "ready" || !may_share_clips(world, thread.id)) continue;
-        const auto* own = find(films, &OwnProfile::Item::id, clip->film);
-        const auto* made_up = find_embedded(made_up_community, "gallery/film.mp4");
-        return private_reply(asked, own ? profile->content_of(*own) : std::string(made_up->text()), "video/mp4");
-    }
-    return reply_to(missing());
+    const auto clip = clip_to_watch(world, films, asked.field("id"));
+    if (!clip) return reply_to(missing());
+    const auto* own = find(films, &OwnProfile::Item::id, clip->film);
+    const auto* made_up = find_embedded(made_up_community, "gallery/film.mp4");
+    return private_reply(asked, own ? profile->content_of(*own) : std::string(made_up->text()), "video/mp4");
 }
 
 Answer Community::change_picture(std::string_view area, const json::Value& data) {
@@ -348,13 +223,13 @@ Answer Community::answer_now(std::string_view area, std::string_view action, con
     if (is_picture(area, action)) return change_picture(area, data);
     if (area == "hub") return hub(world, action, data, account_key);
     if (area == "friends") return friends(world, action, data);
-    if (area == "messages") return messages(world, films(), action, data);
+    if (area == "messages") return answer_about_messages(world, films(), action, data);
     if (area == "collectibles") return collectibles(world, action, data, account_key);
     if (area == "release-calendar" && action == "read") return calendar(world, data);
     if (world.items.contains(area)) return answer_about_items(world, area, action, data);
     if (area == "overlay-notes" && action == "notebook") return notebook(data);
     if (area == "marketplace" && action == "workshop-feedback-access") return named("granted", true);
-    return unknown();
+    return unknown_request();
 }
 
 Answer Community::answer(std::string_view area, std::string_view action, const json::Value& data,

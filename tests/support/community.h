@@ -1,9 +1,8 @@
 #pragma once
 #include "base/result.h"
-#include "support/own_profile.h"
+#include "support/messages.h"
 #include "support/portraits.h"
 #include "support/web_server.h"
-#include "support/world.h"
 #include <filesystem>
 
 // The other side of the community pages: a few made-up people who make friends, talk about games and answer. What the
@@ -16,12 +15,7 @@
 //     friends      snapshot, lookup {people}: those with a relation to the player; anybody, by `q` or `handle`
 //                  send, accept, decline, cancel, remove, block, unblock {person}: by `handle`
 //                  presence, presence-mode, presence-game, presence-heartbeat {enabled, mode, gameId}
-//     messages     snapshot {threads}: newest first, by `q`; notifications {unread}
-//                  thread {thread}: by `id`, the other's handle, which is then read; watch {thread}: it stays unread
-//                  send {thread}: `text` to an `id`; a `requestKey` that came before writes nothing again
-//                  `clipSharingEnabled` with a thread: friends may also send each other films of their profiles
-//                  clip-options {clips}: the player's films; send: the one whose id is `clip`
-//                  remove-clip {thread}: takes the `clip` of a message to an `id` back; clip: the film, by the clip's id
+//     messages     as messages.h tells; clip: the film of a message, by the id that it has there
 //     forums, guides, community-groups, creators, curators, playtests, support
 //                  as items.h tells; creators have pictures too, by `id` and `kind`: media-upload {item} and media
 //     release-calendar
@@ -51,7 +45,7 @@ private:
     std::optional<Portrait> portrait(std::string_view area, const json::Value& data) const;
     Answer change_picture(std::string_view area, const json::Value& data);
     Answer notebook(const json::Value& data);
-    std::vector<OwnProfile::Item> films() const;              // of the player
+    Films films() const;
 
     const std::filesystem::path folder;
     const OwnProfile* const profile;

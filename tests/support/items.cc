@@ -52,7 +52,7 @@ std::string first_line(std::string_view text) {
 bool is_listed(const Call& call, const Item& item) {
     const std::string project = given(call.data, call.area == "community-groups" ? "game" : "project");
     return item.at <= now() && !item.reported && (project.empty() || item.project_id == project) &&
-           lower_case(item.title + '\n' + item.about + '\n' + item.text).contains(lower_case(call.text("q")));
+           mentions(item.title + '\n' + item.about + '\n' + item.text, call.data);
 }
 
 Answer list(const Call& call) {
@@ -298,7 +298,7 @@ Answer answer_about_items(World& world, std::string_view area, std::string_view 
     const auto action = is_one_of(asked, {"write", "guestbook"}) ? std::string_view(operation) : asked;
     const Call call{world, area, action, data, world.items.find(area)->second};
     const auto verb = std::ranges::find_if(verbs, [&](auto& one) { return community::has_word(one.actions, action); });
-    if (verb == std::end(verbs)) return fail("The local service does not know this.", "not_found");
+    if (verb == std::end(verbs)) return unknown_request();
     if (const auto done = world.done.find(key); done != world.done.end()) {
         const Item* item = find(call.all, &Item::id, done->second);
         return item ? answer_with(call, *item) : Answer(json::Object{{"item", nullptr}});

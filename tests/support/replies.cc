@@ -10,7 +10,14 @@ std::string given(const json::Value& data, std::string_view name) {
     return found ? *found : "";
 }
 
+bool mentions(std::string_view text, const json::Value& data) {
+    return lower_case(text).contains(lower_case(trim(given(data, "q"))));
+}
+
 std::unexpected<Error> missing() { return fail("This is not there any more.", "not_found"); }
+std::unexpected<Error> unknown_request() { return fail("The local service does not know this.", "not_found"); }
+
+json::Value named(std::string name, json::Value value) { return json::Object{{std::move(name), std::move(value)}}; }
 
 Reply json_reply(const json::Value& answer, int status) {
     return {status, json::compact(answer), {{"Content-Type", "application/json"}}};

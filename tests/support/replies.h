@@ -14,7 +14,11 @@ auto* find(auto& all, auto member, std::string_view wanted) {
     const auto found = std::ranges::find(all, wanted, member);
     return found == all.end() ? nullptr : &*found;
 }
+// Whether it holds what `q` looks for.
+bool mentions(std::string_view text, const json::Value& data);
 std::unexpected<Error> missing();                             // what may have been there once
+std::unexpected<Error> unknown_request();
+json::Value named(std::string name, json::Value value);       // as the only member of an answer
 
 Reply json_reply(const json::Value& answer, int status = 200);
 Reply refusal(int status, std::string code, std::string error);
