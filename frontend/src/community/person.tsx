@@ -1,10 +1,9 @@
 import {useSignal} from '@preact/signals';
-import {useEffect, useRef} from 'preact/hooks';
+import {useRef} from 'preact/hooks';
 import {askFriends, askPeople} from '../chat/answers';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import {watch} from '../core/watch';
 import {ago, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -24,8 +23,8 @@ const mostGames = 6;
 
 /// Whatever else there is between them is settled in Friends & Chat, where one also writes.
 function Contact({handle, name}: {handle: string; name: string}) {
-    const {answer, look} = useAnswer(async () => (await askPeople('lookup', {handle}))[0]?.relation ?? 'none');
-    useEffect(() => watch(60, look), [handle]);
+    const relation = async () => (await askPeople('lookup', {handle}))[0]?.relation ?? 'none';
+    const {answer, look} = useAnswer(relation, [handle], 60);
     const open = () => invoke('open_friends_chat', {target: {screen: 'messages', handle}});
     const ask = () => askFriends('send', {handle}).finally(look);
     return (
