@@ -11,11 +11,8 @@ Result<Connection::Ticket> Connection::begin_connection_attempt() {
     return held->pending = std::make_shared<const Attempt>();
 }
 
-bool Connection::end_connection_attempt(const Ticket& ticket) {
-    auto held = record.lock();
-    if (!held || !ticket || (*held)->pending != ticket) return false;
-    (*held)->pending.reset();
-    return true;
+void Connection::end_connection_attempt(const Ticket& ticket) {
+    if (auto held = record.lock(); held && (*held)->pending == ticket) (*held)->pending.reset();
 }
 
 Result<> Connection::finish_connection_attempt(const Ticket& ticket, std::string_view token, std::string account_key,

@@ -14,7 +14,7 @@ public:
     using Ticket = std::shared_ptr<const struct Attempt>;
 
     Result<Ticket> begin_connection_attempt();
-    bool end_connection_attempt(const Ticket& ticket);        // false: another one took its place, or it has ended
+    void end_connection_attempt(const Ticket& ticket);
     // The account counts as connected once `before` has succeeded too; it runs under the lock.
     Result<> finish_connection_attempt(const Ticket& ticket, std::string_view token, std::string account_key,
                                        const std::function<Result<>()>& before = nullptr);
