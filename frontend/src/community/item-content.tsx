@@ -10,7 +10,7 @@ import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
 import {confirm} from '../parts/dialog';
 import {Menu} from '../parts/menu';
-import {ReleaseNotes} from '../parts/release-notes';
+import {MarkedText} from '../parts/marked-text';
 import {addressOf, areaNamed, people, type Area} from './areas';
 import {Lost} from './form';
 import type {Item, Post} from './items';
@@ -21,7 +21,7 @@ import {placeOf, write, writtenAt} from './written';
 
 /// People write no tags: what looks like one is their text.
 export const Text = ({text, atOnce}: {text: string; atOnce?: number}) =>
-    <ReleaseNotes notes={text} hasTags={false} atOnce={atOnce} />;
+    <MarkedText text={text} hasTags={false} atOnce={atOnce} />;
 
 /// There may be hundreds below one another.
 const atOnce = 6_000;

@@ -39,20 +39,20 @@ function endOfOther(mark: string, at: number, find: Find, text: string): number 
 }
 
 /// Text and code in turn, beginning with text.
-function partsOf(notes: string, hasTags: boolean): string[] {
-    const find = finder(notes), parts = [''], marks = hasTags ? /^```.*|!\[|<!--|<\/?[a-z]/gim : /^```.*|!\[/gm;
+function partsOf(text: string, hasTags: boolean): string[] {
+    const find = finder(text), parts = [''], marks = hasTags ? /^```.*|!\[|<!--|<\/?[a-z]/gim : /^```.*|!\[/gm;
     let begin = 0;
-    const take = (to: number) => void (parts[parts.length - 1] += notes.slice(begin, to));
-    for (let found; (found = marks.exec(notes));) {
+    const take = (to: number) => void (parts[parts.length - 1] += text.slice(begin, to));
+    for (let found; (found = marks.exec(text));) {
         const {0: mark, index} = found, isFence = mark.startsWith('```');
         if (!isFence && parts.length % 2 === 0) continue;     // code stays as it is
-        const end = isFence ? marks.lastIndex : endOfOther(mark, index, find, notes);
+        const end = isFence ? marks.lastIndex : endOfOther(mark, index, find, text);
         if (end === Infinity || !isFence && mark !== '<!--' && end > find('\n```', index)) continue;
         take(index);
         if (isFence) parts.push('');
         marks.lastIndex = begin = end;
     }
-    take(notes.length);
+    take(text.length);
     return parts;
 }
 
@@ -86,9 +86,9 @@ function readLines(text: string, blocks: Block[]) {
 }
 
 /// Pictures are left out, and so are comments and tags where a text may have them.
-export function blocksOf(notes: string, hasTags = true): Block[] {
+export function blocksOf(text: string, hasTags = true): Block[] {
     const blocks: Block[] = [];
-    const parts = partsOf(notes.replace(/\r/g, '').replace(/[\u2028\u2029]/g, '\n'), hasTags);
+    const parts = partsOf(text.replace(/\r/g, '').replace(/[\u2028\u2029]/g, '\n'), hasTags);
     for (const [at, part] of parts.entries()) {
         if (at % 2) blocks.push({kind: 'code', text: part.replace(/^\n|\n$/g, '')});
         else readLines(part, blocks);

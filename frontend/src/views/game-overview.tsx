@@ -7,7 +7,7 @@ import {ago, date, duration, joined, noLaterThanNow, size} from '../core/words';
 import {needsOf} from '../library/catalogue';
 import type {Game} from '../library/games';
 import {itemsOf} from '../library/media';
-import {ReleaseNotes} from '../parts/release-notes';
+import {MarkedText} from '../parts/marked-text';
 import {Gallery, useGallery} from './game-gallery';
 import './game-overview.css';
 
@@ -94,7 +94,7 @@ function About({game}: {game: Game}) {
                     {hasNotes && (
                         <section>
                             <h2>What is new in {release.tag}</h2>
-                            <ReleaseNotes notes={release.body} />
+                            <MarkedText text={release.body} />
                         </section>
                     )}
                 </div>

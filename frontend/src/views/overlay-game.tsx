@@ -7,7 +7,7 @@ import {watch} from '../core/watch';
 import {Emblem} from '../cover/emblem';
 import {Button} from '../parts/button';
 import {Empty, Progress} from '../parts/controls';
-import {ReleaseNotes} from '../parts/release-notes';
+import {MarkedText} from '../parts/marked-text';
 import './overlay-game.css';
 
 const overview = signal<OverlayOverview>({});
@@ -95,7 +95,7 @@ export function OverlayGame({write}: {write: (to: string) => void}) {
             {release && (
                 <section>
                     <h2>{release.name || release.tag}</h2>
-                    <ReleaseNotes notes={release.body} />
+                    <MarkedText text={release.body} />
                 </section>
             )}
         </div>

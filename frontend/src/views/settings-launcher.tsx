@@ -8,7 +8,7 @@ import {quit, restartToUpdate} from '../frame/quit';
 import {checkForUpdates, lookAtUpdate, update} from '../frame/updates';
 import {Button} from '../parts/button';
 import {Progress, Row, Setting, Switch} from '../parts/controls';
-import {ReleaseNotes} from '../parts/release-notes';
+import {MarkedText} from '../parts/marked-text';
 
 /// Where the launcher cannot write its own program, or knows nobody whose versions count.
 const unavailable = 'The tester updater is unavailable.';
@@ -44,7 +44,7 @@ function Version({now}: {now: LauncherUpdate}) {
                 ) : <Button disabled={isAtWork} act={checkForUpdates}>Check for updates</Button>}
             </Row>
             {now.status === 'downloading' && <Progress share={shareOf(now)} label="Download of the next version" />}
-            {now.notes && <ReleaseNotes notes={now.notes} />}
+            {now.notes && <MarkedText text={now.notes} />}
         </>
     );
 }

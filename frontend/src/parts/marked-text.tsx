@@ -5,7 +5,7 @@ import {useMemo} from 'preact/hooks';
 import {Button} from './button';
 import {Outward} from './links';
 import {blocksOf, piecesOf, type Block} from './marked-up';
-import './release-notes.css';
+import './marked-text.css';
 
 const inline = (text: string): ComponentChildren[] => piecesOf(text).map(piece => {
     if (typeof piece === 'string') return piece;
@@ -33,7 +33,7 @@ function beginning(text: string, most: number) {
 }
 
 interface Props {
-    notes: string;
+    text: string;
     hasTags?: boolean;
     /// So many characters come at once. Of a longer text the window would be busy with parts that nobody may come to.
     atOnce?: number;
@@ -43,15 +43,15 @@ interface Props {
 const readTo = new Map<string, number>();
 
 /// A text is read when it comes, not at each drawing of its page.
-export function ReleaseNotes({notes, hasTags, atOnce = 30_000}: Props) {
-    const most = useSignal(readTo.get(notes) ?? atOnce), now = most.value;
-    const readOn = () => void readTo.set(notes, most.value += 30_000);
+export function MarkedText({text, hasTags, atOnce = 30_000}: Props) {
+    const most = useSignal(readTo.get(text) ?? atOnce), now = most.value;
+    const readOn = () => void readTo.set(text, most.value += 30_000);
     return useMemo(() => (
-        <div class="notes">
-            {blocksOf(beginning(notes, now), hasTags).map(draw)}
-            {notes.length > now && (
+        <div class="marked-text">
+            {blocksOf(beginning(text, now), hasTags).map(draw)}
+            {text.length > now && (
                 <div class="buttons"><Button onClick={readOn}>Read on</Button></div>
             )}
         </div>
-    ), [notes, hasTags, now]);
+    ), [text, hasTags, now]);
 }
