@@ -16,19 +16,23 @@ HeldDevices::~HeldDevices() {
     if (!held.empty()) Answer<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
 }
 
-void HeldDevices::hold(Kind kind, int left, int top) {
-    if (!x.has(xcb_input_id)) return;
+std::vector<xcb_input_device_id_t> HeldDevices::find(xcb_input_device_type_t type) {
+    std::vector<xcb_input_device_id_t> found;
+    if (!x.has(xcb_input_id)) return found;
     Answer<xcb_input_xi_query_version_reply_t>(
         xcb_input_xi_query_version_reply(x, xcb_input_xi_query_version(x, 2, 2), nullptr));
-    const bool is_mouse = kind == Kind::mouse;
-    const auto type = is_mouse ? XCB_INPUT_DEVICE_TYPE_SLAVE_POINTER : XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD;
-    const auto& wanted = is_mouse ? wanted_of_mice : wanted_of_keyboards;
     const Answer<xcb_input_xi_query_device_reply_t> devices(
         xcb_input_xi_query_device_reply(x, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL), nullptr));
-    if (!devices) return;
-    for (auto it = xcb_input_xi_query_device_infos_iterator(devices.get()); it.rem; xcb_input_xi_device_info_next(&it)) {
-        const auto device = it.data->deviceid;
-        if (it.data->type != type) continue;
+    if (!devices) return found;
+    for (auto it = xcb_input_xi_query_device_infos_iterator(devices.get()); it.rem; xcb_input_xi_device_info_next(&it))
+        if (it.data->type == type) found.push_back(it.data->deviceid);
+    return found;
+}
+
+void HeldDevices::hold(Kind kind, int left, int top) {
+    const bool is_mouse = kind == Kind::mouse;
+    const auto& wanted = is_mouse ? wanted_of_mice : wanted_of_keyboards;
+    for (const auto device : find(is_mouse ? XCB_INPUT_DEVICE_TYPE_SLAVE_POINTER : XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD)) {
         const auto asked = xcb_input_xi_grab_device(x, x.root(), XCB_CURRENT_TIME, XCB_NONE, device, XCB_GRAB_MODE_ASYNC,
                                                     XCB_GRAB_MODE_ASYNC, XCB_INPUT_GRAB_OWNER_NO_OWNER, 1, &wanted);
         const Answer<xcb_input_xi_grab_device_reply_t> answer(xcb_input_xi_grab_device_reply(x, asked, nullptr));
@@ -36,6 +40,23 @@ void HeldDevices::hold(Kind kind, int left, int top) {
         held[device] = kind;
         if (is_mouse)
             xcb_input_xi_warp_pointer(x, XCB_NONE, x.root(), 0, 0, 0, 0, left << whole_part, top << whole_part, device);
+    }
+    xcb_flush(x);
+}
+
+void HeldDevices::await_key() {
+    constexpr std::uint32_t caps_lock = XCB_MOD_MASK_LOCK, num_lock = XCB_MOD_MASK_2;
+    constexpr std::uint32_t locks[] = {0, caps_lock, num_lock, caps_lock | num_lock};
+    const auto* setup = xcb_get_setup(x);
+    for (const auto device : find(XCB_INPUT_DEVICE_TYPE_MASTER_KEYBOARD)) {
+        held[device] = Kind::keyboard;
+        for (std::uint32_t code = setup->min_keycode; code <= setup->max_keycode; ++code) {
+            const auto asked = xcb_input_xi_passive_grab_device(
+                x, XCB_CURRENT_TIME, x.root(), XCB_NONE, code, device, std::size(locks), 1, XCB_INPUT_GRAB_TYPE_KEYCODE,
+                XCB_INPUT_GRAB_MODE_22_ASYNC, XCB_GRAB_MODE_ASYNC, XCB_INPUT_GRAB_OWNER_NO_OWNER, &wanted_of_keyboards,
+                locks);
+            xcb_discard_reply(x, asked.sequence);
+        }
     }
     xcb_flush(x);
 }

@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <vector>
 #include <xcb/xinput.h>
 
 namespace platform {
@@ -28,6 +29,9 @@ public:
 
     // Mice begin at this place. One that another program holds by itself stays out.
     void hold(Kind kind, int x = 0, int y = 0);
+    // Holds no keyboard yet, but the next key comes here, with all that follow until none is down. Whoever wants the
+    // keyboard meanwhile gets it.
+    void await_key();
     bool holds(Kind kind) const;
     bool is_any_down() const { return !down.empty(); }
 
@@ -35,6 +39,7 @@ public:
     std::optional<Event> next();                              // nothing when all have been read
 
 private:
+    std::vector<xcb_input_device_id_t> find(xcb_input_device_type_t type);
     std::optional<Event> read(const xcb_input_button_press_event_t& event);
 
     std::map<xcb_input_device_id_t, Kind> held;

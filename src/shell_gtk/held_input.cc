@@ -65,8 +65,7 @@ void HeldInput::hold_for(GtkWindow* window, GtkWidget* its_page) {
 
 void HeldInput::let_go(const GtkWindow* window) {
     if (!frame || frame != window) return;
-    if (devices && devices->holds(keyboard)) say_focus(false);
-    frame = nullptr;
+    forget_frame();
     pointer.reset();
     if (!is_held) return give_back();
     if (!keeper) keeper = make_keeper();
@@ -75,21 +74,32 @@ void HeldInput::let_go(const GtkWindow* window) {
     look_in(soon);
 }
 
+void HeldInput::forget_frame() {
+    if (devices && devices->holds(keyboard)) say_focus(false);
+    frame = nullptr;
+}
+
 void HeldInput::give_back() {
     is_held = false;
     if (timer) g_source_remove(std::exchange(timer, 0));
-    if (hearing) g_source_remove(std::exchange(hearing, 0));
-    pointer.reset();
-    devices.reset();
+    close_devices();
     if (std::exchange(grabbed, GDK_SEAT_CAPABILITY_NONE)) gdk_seat_ungrab(seat());
     if (keeper) gdk_window_destroy(std::exchange(keeper, nullptr));
     gdk_display_flush(gdk_display_get_default());
 }
 
-void HeldInput::hand_on(unsigned key) {
-    frame = nullptr;
+void HeldInput::hand_on_with_alt(unsigned key) {
+    forget_frame();
     give_back();
-    for (const Bool is_pressed : {False, True, False}) XTestFakeKeyEvent(screen(), key, is_pressed, CurrentTime);
+    // Each up first: another press of a key that is down counts for nothing. A keyboard that was held by itself has told
+    // nobody of its Alt.
+    const auto press = [](unsigned code) {
+        for (const Bool is_down : {False, True}) XTestFakeKeyEvent(screen(), code, is_down, CurrentTime);
+    };
+    const unsigned alt = look_at_pointer().held & Mod1Mask ? 0 : XKeysymToKeycode(screen(), XK_Alt_L);
+    if (alt) press(alt);
+    press(key);
+    for (const unsigned code : {key, alt}) if (code) XTestFakeKeyEvent(screen(), code, False, CurrentTime);
     gdk_display_flush(gdk_display_get_default());
 }
 
@@ -109,7 +119,9 @@ void HeldInput::look() {
     const bool is_menu_open = gtk_grab_get_current();         // it takes them over, and leaves none behind
     if (!gtk_window_is_active(frame) && !is_menu_open) is_held = false;
     const bool is_used = steady_now() - last_used < time_to_lock;
-    if (is_held && !is_used) give_back();
+    // A game that has the keys for itself leaves none to what locks the screen, so there is nothing to give back.
+    const bool is_wanted = !devices || !devices->holds(keyboard);
+    if (is_held && !is_used && is_wanted) rest();
     if (!is_held && !is_down && is_used && !is_covered()) is_held = take();
     look_in(is_down && !is_held ? soon : later);
 }
@@ -154,25 +166,47 @@ bool HeldInput::grab(GdkWindow* surface, GdkSeatCapabilities wanted) {
 // A game may have the pointer or the keys for itself, and again and again. Then their devices are taken from it.
 bool HeldInput::take() {
     GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
-    if (!devices && grab(surface, GDK_SEAT_CAPABILITY_ALL)) return true;
+    if ((!devices || is_resting) && grab(surface, GDK_SEAT_CAPABILITY_ALL)) return close_devices(), true;
     const bool has_keys = grab(surface, GDK_SEAT_CAPABILITY_KEYBOARD);
-    if (!devices) devices.emplace();
+    if (is_resting) close_devices();
+    if (!devices) open_devices();
     const auto now = look_at_pointer();
     if (!devices->holds(mouse)) devices->hold(mouse, now.x, now.y);
     if (!pointer) pointer.emplace();
     if (!has_keys && !devices->holds(keyboard)) devices->hold(keyboard);
     if (!has_keys) say_focus(true);
+    const bool is_done = has_keys || devices->holds(keyboard);
+    hear_devices();                                           // what came with the answers
+    return is_done && frame;
+}
+
+// What is pressed next would go to the game, which the player does not see.
+void HeldInput::rest() {
+    give_back();
+    open_devices().await_key();
+    is_resting = true;
+}
+
+HeldDevices& HeldInput::open_devices() {
+    devices.emplace();
     auto heard = [](gint, GIOCondition, gpointer self) -> gboolean {
         return static_cast<HeldInput*>(self)->hear_devices(), G_SOURCE_CONTINUE;
     };
-    if (!hearing) hearing = g_unix_fd_add(devices->descriptor(), G_IO_IN, heard, this);
-    hear_devices();                                           // what came with the answers
-    return has_keys || devices->holds(keyboard);
+    hearing = g_unix_fd_add(devices->descriptor(), G_IO_IN, heard, this);
+    return *devices;
+}
+
+void HeldInput::close_devices() {
+    if (hearing) g_source_remove(std::exchange(hearing, 0));
+    pointer.reset();
+    devices.reset();
+    is_resting = false;
 }
 
 void HeldInput::hear_devices() {
     while (const auto event = devices->next()) {
         last_used = steady_now();
+        if (frame && is_resting && !gtk_window_is_active(frame)) say_focus(true);
         if (frame) pass_on(*event);
         if (!devices) return;                                 // that was the end
     }

@@ -10,7 +10,8 @@ namespace shell {
 // front keeps the focus and notices nothing: games that fill the screen minimise themselves when they lose it.
 //
 // The server ends all of it with this process. Before that it ends when the window is hidden or goes, whatever its page
-// does, and for a while when nobody uses them: what locks the screen wants them too, and stays open without.
+// does, and for a while when nobody uses them: what locks the screen wants them too, and stays open without. The window
+// gets the next key all the same.
 class HeldInput {
 public:
     HeldInput() = default;
@@ -22,15 +23,19 @@ public:
     bool is_for(const GtkWindow* window) const { return frame == window; }
     void let_go(const GtkWindow* window);                     // gives them back in the same way, if it has them
     void give_back();                                         // at once
-    void hand_on(unsigned key);                               // to whom it would have gone, with all that follow
+    void hand_on_with_alt(unsigned key);                      // to whom it would have gone, with all that follow
 
 private:
+    void forget_frame();
     void look();
     void look_in(unsigned milliseconds);
     bool is_any_down();
     bool is_covered() const;
     bool take();
+    void rest();
     bool grab(GdkWindow* surface, GdkSeatCapabilities wanted);
+    platform::HeldDevices& open_devices();
+    void close_devices();
     void hear_devices();
     void pass_on(const platform::HeldDevices::Event& event);
     void pass_on_key(const platform::HeldDevices::Event& event);
@@ -41,6 +46,7 @@ private:
     bool is_held = false;
     GdkSeatCapabilities grabbed = GDK_SEAT_CAPABILITY_NONE;   // by the desktop's own means
     std::optional<platform::HeldDevices> devices;             // those that the game had for itself
+    bool is_resting = false;                                  // holds nothing, and waits for a key
     std::optional<DrawnPointer> pointer;
     GdkWindow* keeper = nullptr;                              // has them between the window's end and the last key's
     unsigned timer = 0, hearing = 0;

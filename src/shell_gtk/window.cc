@@ -163,7 +163,7 @@ void Window::connect_signals() {
     auto typed = +[](GtkWidget*, GdkEventKey* key, Window* self) -> gboolean {
         const bool is_tab = key->keyval == GDK_KEY_Tab || key->keyval == GDK_KEY_ISO_Left_Tab;
         if (!is_tab || !(key->state & GDK_MOD1_MASK)) return FALSE;
-        self->input.hand_on(key->hardware_keycode);
+        self->input.hand_on_with_alt(key->hardware_keycode);
         self->hide();
         return TRUE;
     };

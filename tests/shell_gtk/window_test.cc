@@ -1,3 +1,4 @@
+#include "base/clock.h"
 #include "shell/configuration.h"
 #include "shell_gtk/desktop.h"
 #include "shell_gtk/gtk_shell.h"
@@ -588,10 +589,27 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
         CHECK(run_script(view, "return document.hasFocus()") == "false");
         type({"keyup", "w"});
         REQUIRE(comes([&] { return run_script(view, "return document.hasFocus()") == "true"; }));
-        const std::string told = front().title;
+        std::string told = front().title;
         type({"key", "a", "click", "1", "key", "b"});
         CHECK(comes([&] { return run_script(view, "return heard") == "a!b"; }));
         CHECK(front().pid == game.pid());
+
+        {
+            const ClocksAhead long_read(std::chrono::minutes(2));             // what locks the screen may have them now
+            for (int i = 0; i < 300; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+            type({"key", "e", "key", "f"});
+            CHECK(comes([&] { return run_script(view, "return heard") == "a!bef"; }));
+            CHECK(front().title == told);
+        }
+
+        if (taken == all) {                                   // it hears of Alt+Tab what it would hear without the window
+            type({"keydown", "alt", "key", "Tab", "keyup", "alt"});
+            CHECK(comes([&] { return front().title == std::to_string(std::stoi(told) + 2); }));
+            CHECK_FALSE(shell.window("holds")->visible);
+            shell.show("holds");
+            REQUIRE(comes([&] { return run_script(view, "return document.hasFocus()") == "true"; }));
+            told = front().title;
+        }
 
         type({"keydown", "c"});                               // with this one it is closed
         shell.hide("holds");
