@@ -232,3 +232,19 @@ test('old messages are no news, and neither are they after the service was away'
     }
     render(null, body);
 });
+
+test('Escape belongs to the search only while there is something to clear', async () => {
+    const {SearchField} = await import('../src/parts/search-field');
+    const looked: string[] = [];
+    for (const text of ['boats', '']) {
+        const body = new Element('body');
+        const props = {label: 'Search', text, look: (next: string) => void looked.push(next), enter() {}};
+        render(h(SearchField, props), body as unknown as HTMLElement);
+        const field = body.firstChild!.childNodes.find(({localName}) => localName === 'input')!;
+        Object.assign(field, {blur() {}});
+        const press = Object.assign(new Event('keydown', {cancelable: true}), {key: 'Escape'});
+        field.dispatchEvent(press);
+        deepEqual([press.defaultPrevented, looked], [!!text, ['']]);
+        render(null, body as unknown as HTMLElement);
+    }
+});

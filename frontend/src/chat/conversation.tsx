@@ -148,10 +148,10 @@ function Composer({to, name}: {to: string; name: string}) {
             const list = event.currentTarget.closest('.conversation')!.querySelector('ol')!;
             list.scrollBy(0, pages * list.clientHeight * .8);
         }
-        if (event.key === 'Escape') leave();
-        if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+        if (event.isComposing || event.shiftKey || !['Enter', 'Escape'].includes(event.key)) return;
         event.preventDefault();
-        void send(to);
+        if (event.key === 'Escape') leave();
+        else void send(to);
     };
     return (
         <footer>

@@ -3,7 +3,6 @@ import {adding} from '../chat/clips';
 import {chosen, conversationOf, follow, isInView, open} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
-import {isTyping} from '../core/keyboard';
 import * as memory from '../core/memory';
 import type {OverlayContext} from '../core/records';
 import {account, player, refreshAccount} from '../core/state';
@@ -91,10 +90,10 @@ function keepAddressee() {
     return effect(() => memory.write(name, chosen.value));
 }
 
-/// Escape gives the game back too, unless it ends something smaller.
+/// Escape gives the game back too, unless it ended something smaller. What is being written is kept.
 function onKey(event: KeyboardEvent) {
     const isOver = document.querySelector(':modal, [popover=auto]:popover-open');
-    const isFree = !event.defaultPrevented && !isTyping() && !isOver;
+    const isFree = !event.defaultPrevented && !event.isComposing && !isOver;
     if (event.key === 'Escape' && isFree) void close();
 }
 

@@ -32,13 +32,11 @@ export function SearchField({label, text, look, enter}: Props) {
         field.current!.focus();
     };
     const press = (event: KeyboardEvent) => {
-        if (event.key === 'Escape') {
-            if (text) look('');
-            else field.current!.blur();
-        }
-        if (event.key !== 'ArrowDown' && event.key !== 'Enter') return;
+        if (event.key === 'Escape' && !text) return field.current!.blur();
+        if (!['Escape', 'ArrowDown', 'Enter'].includes(event.key)) return;
         event.preventDefault();
-        enter(event.key);
+        if (event.key === 'Escape') look('');
+        else enter(event.key);
     };
     return (
         <label class="search">
