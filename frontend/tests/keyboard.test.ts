@@ -42,6 +42,11 @@ test('the place of a button is kept while its work takes it away, or until the n
     }, 20);
     await placeOf(stop as never)();
     equal(document.activeElement, next);
+    const goOn = placeOf(new Element() as never);             // a message's "Undo", by Ctrl+Z
+    next.remove();
+    document.activeElement = body;
+    await goOn();
+    equal(document.activeElement, list);
 });
 
 test('whoever goes by the keyboard goes on beside what opened a dialog, or on the page that has come below it', async () => {
@@ -56,6 +61,7 @@ test('whoever goes by the keyboard goes on beside what opened a dialog, or on th
         document.activeElement = opener;
         rememberOpener(dialog as never);
         if (hasLeft) list.remove();
+        document.activeElement = button;
         const goOn = placeOf(button as never);
         dialog.remove();
         document.activeElement = body;

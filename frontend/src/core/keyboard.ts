@@ -28,8 +28,9 @@ function around(one: Element): Element | null {
 }
 
 /// For a button that may be gone or closed once its work is done: the next Tab then leads to what took its place, such
-/// as the next row of a list.
-export function placeOf(button: HTMLElement) {
+/// as the next row of a list. Whoever pressed it by a key of its own goes on where they are.
+export function placeOf(pressed: HTMLElement) {
+    const focused = document.activeElement as HTMLElement, button = focused === document.body ? pressed : focused;
     const parents: Element[] = [];
     for (let at = around(button); at; at = around(at)) parents.push(at);
     const places = parents.map((one, at) => [...one.children].indexOf(parents[at - 1]));
