@@ -261,7 +261,7 @@ test('a download that play interrupted is offered again when nothing played hold
 });
 
 test('whatever leaves the shelf of the day moves no other game there', async () => {
-    const {shelves} = await import('../src/views/library');
+    const {shelves} = await import('../src/views/shelves');
     const {releases} = await import('../src/core/state');
     const {projects} = await import('../src/library/catalogue');
     await learn({});
@@ -275,7 +275,7 @@ test('whatever leaves the shelf of the day moves no other game there', async () 
 });
 
 test('games that need nothing else are proposed first, and what another needs is told when it is installed', async () => {
-    const {shelves} = await import('../src/views/library');
+    const {shelves} = await import('../src/views/shelves');
     const {watchNews} = await import('../src/frame/news');
     const {told} = await import('../src/parts/toast');
     const {projects} = await import('../src/library/catalogue');

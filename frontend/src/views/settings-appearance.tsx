@@ -3,7 +3,7 @@ import {collections, saveSettings, settings} from '../core/state';
 import {Button} from '../parts/button';
 import {Choice, Row, Select, Setting} from '../parts/controls';
 import {OrderChoice} from './game-list';
-import {shelves} from './library';
+import {shelves} from './shelves';
 import './settings-appearance.css';
 
 function Shelves() {
