@@ -215,9 +215,12 @@ test('old messages are no news, and neither are they after the service was away'
     const {refresh} = await import('../src/core/state');
     const {told} = await import('../src/parts/toast');
     const snapshot = {notifications: {enabled: {}, messageAlerts: true}, preferences: {}, running: [], releases: null};
-    let unread: number | null = null;
-    const fetch = async (address: string) => (address.endsWith('snapshot') ? Response.json(snapshot)
-        : unread === null ? Response.json('The service is away.', {status: 400}) : Response.json({unread}));
+    let unread: number | null = null, looks = 0;
+    const fetch = async (address: string) => {
+        if (address.endsWith('snapshot')) return Response.json(snapshot);
+        ++looks;
+        return unread === null ? Response.json('The service is away.', {status: 400}) : Response.json({unread});
+    };
     Object.assign(globalThis, {fetch});
     await refresh();
     told.value = [];
@@ -225,8 +228,8 @@ test('old messages are no news, and neither are they after the service was away'
     render(h(FriendsButton, {}), body);
     for (const [now, news] of [[null, 0], [2, 0], [null, 0], [2, 0], [3, 1]] as const) {
         unread = now;
-        await new Promise(done => setTimeout(done, 60));
-        window.dispatchEvent(new Event('focus'));             // looks again
+        const before = looks;
+        await soon(() => window.dispatchEvent(new Event('focus')) && looks > before);
         await new Promise(done => setTimeout(done, 20));
         deepEqual(told.value.length, news, `${now} unread`);
     }
