@@ -8,7 +8,7 @@ import {path, place} from '../core/route';
 import {collections, running} from '../core/state';
 import {duration} from '../core/words';
 import {queries} from '../library/catalogue';
-import {failed} from '../library/downloads';
+import {countFailed} from '../library/downloads';
 import {gameOf} from '../library/games';
 import {gamingBrowser, stopGame} from '../library/play';
 import {idOf, previewOf} from '../library/previews';
@@ -26,7 +26,10 @@ function shareIn(row: SideRow) {
 }
 
 /// While none goes on it tells how many need the player.
-const DownloadMark = () => shareIn('downloads') || failed() > 0 && <small class="reason">{failed()} failed</small>;
+function DownloadMark() {
+    const failed = countFailed();
+    return shareIn('downloads') || failed > 0 && <small class="reason">{failed} failed</small>;
+}
 
 /// How much is new there.
 const newIn = (...areas: Area[]) => () => {

@@ -49,4 +49,4 @@ export const isSilent = (job: Job) => job.status === 'downloading' && silent.val
 /// Of all downloads together, in bytes a second.
 export const speed = () => downloads.value.reduce((sum, job) => sum + (isSilent(job) ? 0 : job.speed), 0);
 
-export const failed = () => downloads.value.filter(({status}) => status === 'failed').length;
+export const countFailed = () => downloads.value.filter(({status}) => status === 'failed').length;

@@ -87,12 +87,17 @@ function sentOff() {
 
 longWork({
     endsWith: 'session',
-    loss: () => sentOff() && `If “${sentOff()!.details.title}” is still on its way to your profile, that ends now. `
-        + 'It begins anew when you open the overlay.',
+    loss: () => {
+        const last = sentOff();
+        return last && `If “${last.details.title}” is still on its way to your profile, that ends now. `
+            + 'It begins anew when you open the overlay.';
+    },
     look: async () => {
-        const last = sentOff(), patience = new Promise<null>(done => setTimeout(done, 2000, null));
-        const films = last && await Promise.race([ownFilms(), patience]);
-        const isThere = films?.items.some(({id}) => id === last!.details.id);
+        const last = sentOff();
+        if (!last) return;
+        const patience = new Promise<null>(done => setTimeout(done, 2000, null));
+        const films = await Promise.race([ownFilms(), patience]);
+        const isThere = films?.items.some(({id}) => id === last.details.id);
         if (isThere) memory.write(placeOfVideo(), JSON.stringify({...last, sentAt: 0}));
     },
 });

@@ -246,19 +246,13 @@ function Leave({game}: {game: Game}) {
                     )}
                 </Row>
             )}
-            {entry!.managed ? (
-                <Row label="Uninstall" hint="Saves and files of your own stay for a new install.">
-                    <Button kind="danger" icon="trash" onClick={() => leave(game)} disabled={isInUse(id)}>
-                        Uninstall…
-                    </Button>
-                </Row>
-            ) : (
-                <Row label="Remove from the library" hint="Nothing on the disk is deleted.">
-                    <Button kind="danger" icon="trash" onClick={() => leave(game)} disabled={isInUse(id)}>
-                        Remove…
-                    </Button>
-                </Row>
-            )}
+            <Row label={entry!.managed ? 'Uninstall' : 'Remove from the library'}
+                hint={entry!.managed ? 'Saves and files of your own stay for a new install.'
+                    : 'Nothing on the disk is deleted.'}>
+                <Button kind="danger" icon="trash" onClick={() => leave(game)} disabled={isInUse(id)}>
+                    {entry!.managed ? 'Uninstall…' : 'Remove…'}
+                </Button>
+            </Row>
         </>
     );
 }
