@@ -251,3 +251,18 @@ test('Escape belongs to the search only while there is something to clear', asyn
         render(null, body as unknown as HTMLElement);
     }
 });
+
+test('Escape takes a message away only when it has closed nothing else', async () => {
+    Object.assign(document, {hasFocus: () => true});
+    await import('../src/parts/toasts');
+    const {tell, told} = await import('../src/parts/toast');
+    told.value = [];
+    tell('The address is copied.');
+    const press = (hasClosed: boolean) => {
+        const event = Object.assign(new Event('keydown', {cancelable: true}), {key: 'Escape'});
+        if (hasClosed) event.preventDefault();
+        window.dispatchEvent(event);
+        return told.value.length;
+    };
+    deepEqual([press(true), press(false)], [1, 0]);
+});

@@ -42,8 +42,9 @@ addEventListener('keydown', ({key, ctrlKey, shiftKey}) => {
 
 /// In a low window they may cover what is to be pressed next. Escape takes the last one away, when it has nothing else
 /// to close.
-addEventListener('keydown', ({key}) => {
-    if (key !== 'Escape' || isTyping() || document.querySelector(':modal, [popover=auto]:popover-open')) return;
+addEventListener('keydown', ({key, defaultPrevented: hasClosed}) => {
+    const isOver = document.querySelector(':modal, [popover=auto]:popover-open');
+    if (key !== 'Escape' || hasClosed || isTyping() || isOver) return;
     const last = told.peek().at(-1);
     if (last) dismiss(last);
 });

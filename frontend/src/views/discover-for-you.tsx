@@ -187,10 +187,11 @@ export function ForYou() {
         return () => removeEventListener('keydown', pressByKey);
     }, []);
     /// In a small window it lies over the suggestion.
-    const leaveTaste = ({key, currentTarget}: TargetedKeyboardEvent<HTMLElement>) => {
-        if (key !== 'Escape' || !isTasteOpen.value || document.querySelector('.menu:popover-open')) return;
+    const leaveTaste = (event: TargetedKeyboardEvent<HTMLElement>) => {
+        if (event.key !== 'Escape' || !isTasteOpen.value || document.querySelector('.menu:popover-open')) return;
+        event.preventDefault();
         isTasteOpen.value = false;
-        currentTarget.querySelector<HTMLElement>('.beside-tabs')!.focus();
+        event.currentTarget.querySelector<HTMLElement>('.beside-tabs')!.focus();
     };
     return (
         <div class="for-you" onKeyDown={leaveTaste}>
