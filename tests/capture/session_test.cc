@@ -59,6 +59,10 @@ struct Filmer : Photographer {
         const auto words = text_in(data() / "words");
         return std::size_t(std::ranges::count(words, '%'));
     }
+    bool has_buffered() {
+        return std::ranges::any_of(std::filesystem::recursive_directory_iterator(root / "replay"),
+                                   [](auto& piece) { return piece.path().extension() == ".ts"; });
+    }
     // Each of so many films has enough in it to be kept.
     bool has_filmed(std::ptrdiff_t count) {
         return files() == count && std::ranges::all_of(std::filesystem::directory_iterator(captures),
@@ -159,6 +163,7 @@ TEST_CASE("the last moments are saved from the game or the overlay, and what was
     CHECK(player.seconds() > 0);
     player.show(player.game, 1, "[0,0,1920,1080]");
     REQUIRE(soon([&] { return player.message().contains("changed its size"); }));
+    REQUIRE(soon([&] { return player.films() == 5 && player.has_buffered(); }));
 
     player.launcher->look(fmt::format(R"("desktop":{{"front":2,"windows":[{{"id":2,"pid":{}}},{{"id":1,"pid":{},)"
                                       R"("place":[0,0,1920,1080]}}]}})", ::getpid(), player.game));
