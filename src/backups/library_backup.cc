@@ -35,10 +35,8 @@ void strip_local_artwork(GamePreferences& game) {
 }
 
 Result<> ensure_nothing_runs(const Core& core) {
-    const auto runs = [](const downloads::Job& job) {
-        return is_active(job.status) && job.status != downloads::Status::paused;
-    };
-    if (!core.launch->games.empty() || std::ranges::any_of(core.downloads->jobs(), runs))
+    if (!core.launch->games.empty() ||
+        std::ranges::any_of(core.downloads->jobs(), downloads::goes_on, &downloads::Job::status))
         return fail("Close tracked games and pause downloads before merging a backup.");
     return {};
 }

@@ -57,7 +57,7 @@ bool is_recent_remote_job(const Job& job) { return job.id.starts_with(remote_pre
 // When the program ends: what the player asked for waits for him after the next start, the rest goes on by itself.
 void leave_off(Job& job) {
     job.speed = 0;
-    if (!is_waiting(job.status) && !is_running(job.status)) return;
+    if (!goes_on(job.status)) return;
     if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
     else halt(job, Status::queued);
 }
@@ -222,9 +222,7 @@ Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, c
     std::uint64_t changed = 0;
     TRY(state.stored.change([&](Document& next) {
         for (Job& job : next.jobs) {
-            if (resume ? job.status != Status::paused || held.contains(job.id)
-                       : !is_waiting(job.status) && !is_running(job.status))
-                continue;
+            if (resume ? job.status != Status::paused || held.contains(job.id) : !goes_on(job.status)) continue;
             resume ? queue_again(job) : halt(job, Status::paused);
             ++changed;
         }

@@ -43,9 +43,8 @@ struct Job {
 constexpr bool is_finished(Status status) { return status == Status::complete || status == Status::cancelled; }
 constexpr bool is_active(Status status) { return !is_finished(status) && status != Status::failed; }
 constexpr bool is_waiting(Status status) { return status == Status::queued || status == Status::scheduled; }
-constexpr bool is_running(Status status) {
-    return is_active(status) && !is_waiting(status) && status != Status::paused;
-}
+constexpr bool goes_on(Status status) { return is_active(status) && status != Status::paused; }      // by itself
+constexpr bool is_running(Status status) { return goes_on(status) && !is_waiting(status); }
 
 // How an install request from the player's account ended.
 struct RemoteOutcome {

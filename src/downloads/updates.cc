@@ -35,8 +35,7 @@ bool is_look_up_due(const Core& core, const std::string& game) {
 
 // An update that has to wait for hours, or for the player, keeps nobody from playing.
 bool installs_soon(const Core& core, const Job& job) {
-    return is_active(job.status) && job.status != Status::paused && !core.preferences->is_offline() &&
-           !job_hold_reason(core, job) &&
+    return goes_on(job.status) && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
            wait_left(job) <= 60'000 &&
            preferences::is_download_window_open(core.preferences->document().settings);
 }

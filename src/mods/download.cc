@@ -30,9 +30,7 @@ Result<Throttle*> wait_for(std::uint64_t turn, const Download& download) {
 
 bool mod_downloads_allowed_now(const Core& core) {
     return !workshop::are_downloads_paused(core) &&
-           std::ranges::none_of(core.downloads->stored->jobs, [](const downloads::Job& job) {
-               return downloads::is_waiting(job.status) || downloads::is_running(job.status);
-           });
+           std::ranges::none_of(core.downloads->jobs(), downloads::goes_on, &downloads::Job::status);
 }
 
 Result<> ensure_mod_downloads_allowed(const Core& core) {

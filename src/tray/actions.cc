@@ -20,15 +20,12 @@ bool is_signed_in(Store& store) {
     return store.read([](const Core& core) { return core.sessions->signed_in() != nullptr; }).value_or(false);
 }
 
-// All of it may go on after a sign-out.
+// By quitting. All of this may also go on while nobody is signed in.
 bool would_end_something(Store& store) {
     return store.read([](const Core& core) {
-        const auto is_fetched = [](auto& job) {
-            return downloads::is_waiting(job.status) || downloads::is_running(job.status);
-        };
         const auto is_running = [](auto& work) { return work.state == storage::WorkState::running; };
         const auto is_preview = [](auto& tracked) { return tracked.launch.owner.has_value(); };
-        return std::ranges::any_of(core.downloads->jobs(), is_fetched) ||
+        return std::ranges::any_of(core.downloads->jobs(), downloads::goes_on, &downloads::Job::status) ||
                std::ranges::any_of(storage::list_game_work(core), is_running) ||
                std::ranges::any_of(core.launch->games | std::views::values, is_preview);
     }).value_or(false);

@@ -12,10 +12,7 @@ const char* core_restart_blocker(const Core& core) {
         return "Finish or cancel original-data preparation before restarting.";
     const auto takes_time = [](const auto& operation) { return !operation.second.is_brief; };
     if (std::ranges::any_of(core.storage->operations, takes_time)) return "Finish the library storage operation before restarting.";
-    const auto goes_on = [](const downloads::Job& job) {
-        return downloads::is_active(job.status) && job.status != downloads::Status::paused;
-    };
-    if (std::ranges::any_of(core.downloads->jobs(), goes_on))
+    if (std::ranges::any_of(core.downloads->jobs(), downloads::goes_on, &downloads::Job::status))
         return "Pause or finish game downloads and installs before restarting.";
     return nullptr;
 }
