@@ -1,5 +1,4 @@
 #include "mods/download.h"
-#include "base/workers.h"
 #include "catalogue/mod_adapters.h"
 #include "downloads/queue.h"
 #include "downloads/speed_limit.h"
@@ -10,20 +9,12 @@
 namespace mods {
 namespace {
 
-// Waits for the download's turn below the speed limit. A change of the player's settings counts at once.
-Result<Throttle*> wait_for(std::uint64_t turn, const Download& download) {
-    for (Bell nobody;;) {
-        Throttle* limit;
-        {
-            const auto core = TRY(download.store.lock());
-            TRY(ensure_mod_downloads_allowed(*core));
-            limit = &downloads::speed_limit(*core);
-        }
-        const auto delay = std::chrono::ceil<std::chrono::milliseconds>(limit->delay(turn));
-        if (delay.count() <= 0) return limit;
-        if (!nobody.wait(download.stop, std::min(delay, std::chrono::milliseconds(250))))
-            return fail("The mod download was interrupted.");
-    }
+constexpr const char* interrupted = "The mod download was interrupted.";
+
+Result<Throttle*> mod_download_allowance(Store& store) {
+    const auto core = TRY(store.lock());
+    TRY(ensure_mod_downloads_allowed(*core));
+    return &downloads::speed_limit(*core);
 }
 
 }
@@ -52,10 +43,11 @@ Result<std::string> download_mod_archive(const Download& download, const std::st
     std::string archive(size + 1, '\0');                      // one byte more shows that there is more
     const auto room = std::as_writable_bytes(std::span(archive));
     std::size_t done = 0;
+    const auto allowance = [&] { return mod_download_allowance(download.store); };
     for (std::uint64_t turn = 0;;) {
-        Throttle& limit = *TRY(wait_for(turn, download));
+        Throttle& limit = *TRY(downloads::wait_for_turn(turn, allowance, download.stop, interrupted));
         const auto count = answer->read(room.subspan(done, std::min<std::size_t>(room.size() - done, 32'768)));
-        if (!count) return fail("The mod download was interrupted.");
+        if (!count) return fail(interrupted);
         if (*count == 0) break;
         done += *count;
         if (done > size) return fail("The mod download exceeded its reviewed size.");

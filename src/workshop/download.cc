@@ -1,13 +1,12 @@
 #include "workshop/download.h"
 #include "community/requests.h"
 #include "downloads/private_archive.h"
+#include "downloads/speed_limit.h"
 #include "json/read.h"
 #include "workshop/guards.h"
 
 namespace workshop {
 namespace {
-
-constexpr std::chrono::milliseconds longest_nap{100};         // so soon a changed setting is noticed
 
 Result<json::Value> ask_for_grant(const PackRequest& request) {
     return community::send_community_request(
@@ -76,16 +75,6 @@ Result<PackDownload> PackDownload::open(const PackRequest& request, std::uint64_
     return download;
 }
 
-// Waits until the bytes so far are within the limit.
-Result<> PackDownload::pace() {
-    for (Bell nobody;;) {
-        const auto delay = TRY(workshop_download_allowance(request.store))->delay(turn);
-        if (delay.count() <= 0) return {};
-        const auto nap = std::chrono::ceil<std::chrono::milliseconds>(delay);
-        if (!nobody.wait(request.stop, std::min(nap, longest_nap))) return fail(change_unfinished);
-    }
-}
-
 Result<> PackDownload::go_on() {
     if (std::exchange(has_recovered, true) || request.stop.stop_requested()) return fail(change_unfinished);
     TRY(workshop_download_allowance(request.store));
@@ -94,7 +83,8 @@ Result<> PackDownload::go_on() {
 }
 
 Result<std::size_t> PackDownload::read(std::span<std::byte> into) {
-    TRY(pace());
+    const auto allowance = [this] { return workshop_download_allowance(request.store); };
+    TRY(downloads::wait_for_turn(turn, allowance, request.stop, change_unfinished));
     const std::uint64_t total = request.pack.archive_bytes;
     auto count = body.read(into);
     while ((!count || *count == 0) && position < total) {

@@ -42,7 +42,6 @@ public:
 private:
     PackDownload(const PackRequest& request, net::Stream body, std::uint64_t begin, std::optional<std::string> report)
         : request(request), body(std::move(body)), begin(begin), position(begin), report(std::move(report)) {}
-    Result<> pace();
     Result<> go_on();
     PackRequest request;
     net::Stream body;
