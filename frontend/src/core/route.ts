@@ -11,6 +11,9 @@ const form = /^(\/[^/]*){2}\/(add|change|report)(?![^/])/;
 const pageAt = (path: string) => (form.test(path) ? path : path.split('/', 3).join('/'));
 export const page = computed(() => pageAt(path.value));
 
+/// Whether the player looks at that page or sheet, or at a part of it.
+export const isAt = (place: string) => `${path.peek()}/`.startsWith(`${place}/`);
+
 export const go = (to: string) => void (location.hash = to);
 /// "Back" then does not lead here again.
 export const goInstead = (to: string) => location.replace(`#${to}`);

@@ -2,7 +2,7 @@
 import {effect} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {GameWork, Job, Notice} from '../core/records';
-import {go, page, path} from '../core/route';
+import {go, isAt} from '../core/route';
 import {alerts, downloads, isLoaded, notices, webGaming} from '../core/state';
 import {noWindow} from '../library/advice';
 import {needsOf} from '../library/catalogue';
@@ -14,13 +14,13 @@ import {tell} from '../parts/toast';
 const pageOf = ({gameId}: {gameId: string}) => `/game/${gameId}`;
 
 /// The player looks at a page that shows where the download stands.
-const isSeen = (job: Job) => page.peek() === '/downloads' || page.peek() === pageOf(job);
+const isSeen = (job: Job) => isAt('/downloads') || isAt(pageOf(job));
 
 /// Play would refuse a launch profile that was made for the version before: that is told now, not at the next start.
 async function tellOfProfile({gameId}: Job) {
     const {selected, profiles} = await invoke('game_launch_profiles', {gameId}), place = `/game/${gameId}/launch`;
     const left = profiles.find(({id, needsReview}) => id === selected && needsReview);
-    if (left && path.peek() !== place)
+    if (left && !isAt(place))
         tell(`${gameOf(gameId).title} was updated, and Play uses the profile “${left.name}” of the version before. Look it `
             + 'over and save it, or choose Default.', {word: 'Launch options', act: () => go(place)});
     return !!left;
@@ -54,7 +54,7 @@ export const placeOf = (notice: Notice) => pageOf(notice) + (notice.category ===
 /// A save can show many achievements at once: these are told together.
 function tellOfNotice(notice: Notice, news: Notice[]) {
     const {category, gameId, title} = notice, place = placeOf(notice);
-    if (category === 'downloads' || !alerts.peek()[category] || `${path.peek()}/`.startsWith(`${place}/`)) return;
+    if (category === 'downloads' || !alerts.peek()[category] || isAt(place)) return;
     const together = news.filter(other => other.category === category && other.gameId === gameId).length;
     const areMany = category === 'achievements' && together > 1;
     tell(areMany ? `${gameOf(gameId).title}: ${together} achievements unlocked` : title,
@@ -71,7 +71,7 @@ const placeOfEnd: Partial<Record<GameWork['kind'], (work: GameWork) => string>> 
 function tellOfWork(work: GameWork) {
     const {state, kind, message} = work, {title} = gameOf(work.gameId), place = placeOfEnd[kind]?.(work);
     const isTold = state === 'running' || state === 'cancelled' || state === 'failed' && isAwaited(work);
-    if (isTold || place && `${path.peek()}/`.startsWith(`${place}/`)) return;
+    if (isTold || place && isAt(place)) return;
     tell(message.includes(title) ? message : `${title}: ${message}`,
         place === undefined ? undefined : {word: 'Show', act: () => go(place)});
 }

@@ -1,7 +1,7 @@
 // What players can do about a refusal, told behind the core's own sentence.
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {PlaySession} from '../core/records';
-import {go, path} from '../core/route';
+import {go, isAt} from '../core/route';
 
 const runner = 'Windows programs need a runner: install Wine, or name another one in runner.json in the launcher’s '
     + 'configuration folder.';
@@ -33,7 +33,7 @@ const openSettings = () => invoke('social_open_library', {target: {screen: 'sect
 
 /// Whoever is there already needs no way.
 export const leadTo = (to: string, label: string, act = async (): Promise<unknown> => go(to)): Remedy | undefined =>
-    (`${path.peek()}/`.startsWith(`${to}/`) ? undefined : {label, act, isElsewhere: true});
+    (isAt(to) ? undefined : {label, act, isElsewhere: true});
 
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
