@@ -1,4 +1,5 @@
 #include "platform/x11_connection.h"
+#include <xcb/xinput.h>
 
 namespace platform {
 
@@ -23,6 +24,12 @@ X11Connection::~X11Connection() {
 bool X11Connection::has(xcb_extension_t& extension) const {
     const auto* known = top ? xcb_get_extension_data(x, &extension) : nullptr;
     return known && known->present;
+}
+
+bool X11Connection::has_input() const {
+    if (!has(xcb_input_id)) return false;
+    const auto asked = xcb_input_xi_query_version(x, 2, 2);   // earlier ones are silent then
+    return Answer<xcb_input_xi_query_version_reply_t>(xcb_input_xi_query_version_reply(x, asked, nullptr)) != nullptr;
 }
 
 xcb_atom_t X11Connection::atom(std::string_view name) const {

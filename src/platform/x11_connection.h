@@ -20,6 +20,8 @@ public:
     xcb_window_t root() const { return top; }
     // A request of an extension that the server lacks would end the connection.
     bool has(xcb_extension_t& extension) const;
+    // The one that tells of keyboards and mice, and of keys even while another program has them for itself.
+    bool has_input() const;
     xcb_atom_t atom(std::string_view name) const;             // the server's number for a name
 
     // Calls `event` with what the server tells, on a thread of its own. False where programs hear nothing of each other.

@@ -13,14 +13,13 @@ constexpr std::uint32_t wanted_of_mice =
 
 HeldDevices::~HeldDevices() {
     for (auto& [device, kind] : held) xcb_input_xi_ungrab_device(x, XCB_CURRENT_TIME, device);
-    if (!held.empty()) Answer<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
+    if (held.empty()) return;
+    Answer<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
 }
 
 std::vector<xcb_input_device_id_t> HeldDevices::find(xcb_input_device_type_t type) {
     std::vector<xcb_input_device_id_t> found;
-    if (!x.has(xcb_input_id)) return found;
-    Answer<xcb_input_xi_query_version_reply_t>(
-        xcb_input_xi_query_version_reply(x, xcb_input_xi_query_version(x, 2, 2), nullptr));
+    if (!x.has_input()) return found;
     const Answer<xcb_input_xi_query_device_reply_t> devices(
         xcb_input_xi_query_device_reply(x, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL), nullptr));
     if (!devices) return found;
@@ -31,10 +30,12 @@ std::vector<xcb_input_device_id_t> HeldDevices::find(xcb_input_device_type_t typ
 
 void HeldDevices::hold(Kind kind, int left, int top) {
     const bool is_mouse = kind == Kind::mouse;
+    const auto type = is_mouse ? XCB_INPUT_DEVICE_TYPE_SLAVE_POINTER : XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD;
     const auto& wanted = is_mouse ? wanted_of_mice : wanted_of_keyboards;
-    for (const auto device : find(is_mouse ? XCB_INPUT_DEVICE_TYPE_SLAVE_POINTER : XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD)) {
-        const auto asked = xcb_input_xi_grab_device(x, x.root(), XCB_CURRENT_TIME, XCB_NONE, device, XCB_GRAB_MODE_ASYNC,
-                                                    XCB_GRAB_MODE_ASYNC, XCB_INPUT_GRAB_OWNER_NO_OWNER, 1, &wanted);
+    for (const auto device : find(type)) {
+        const auto asked =
+            xcb_input_xi_grab_device(x, x.root(), XCB_CURRENT_TIME, XCB_NONE, device, XCB_GRAB_MODE_ASYNC,
+                                     XCB_GRAB_MODE_ASYNC, XCB_INPUT_GRAB_OWNER_NO_OWNER, 1, &wanted);
         const Answer<xcb_input_xi_grab_device_reply_t> answer(xcb_input_xi_grab_device_reply(x, asked, nullptr));
         if (!answer || answer->status != XCB_GRAB_STATUS_SUCCESS) continue;
         held[device] = kind;

@@ -8,8 +8,8 @@
 
 namespace platform {
 
-// The keyboards and mice themselves, for when a game has the keys or the pointer for itself. The server gives it nothing
-// of a device that is held here, and gives all devices back when this goes, or the process ends.
+// The keyboards and mice themselves, for when a game has the keys or the pointer for itself. The server gives it
+// nothing of a device that is held here, and gives all devices back when this goes, or the process ends.
 class HeldDevices {
 public:
     HeldDevices() = default;

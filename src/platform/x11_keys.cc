@@ -29,10 +29,7 @@ xcb_keycode_t usual_code(xcb_keysym_t symbol) {
 }
 
 X11Keys::X11Keys() {
-    if (!x.has(xcb_input_id)) return;
-    // Later versions tell of keys even while another program has the keyboard for itself.
-    Answer<xcb_input_xi_query_version_reply_t>(
-        xcb_input_xi_query_version_reply(x, xcb_input_xi_query_version(x, 2, 2), nullptr));
+    if (!x.has_input()) return;
     read_keyboard();
     x.hear("tolvu-keys", [this](auto& event) { hear(event); });
 }
