@@ -1,9 +1,10 @@
 #include "shell_gtk/held_input.h"
 #include "base/clock.h"
-#include "shell_gtk/desktop.h"
+#include "shell_gtk/sent_events.h"
 #include <algorithm>
 #include <glib-unix.h>
 #include <span>
+#include <utility>
 #include <X11/extensions/XTest.h>
 #include <gdk/gdkx.h>
 
@@ -75,7 +76,7 @@ void HeldInput::let_go(const GtkWindow* window) {
 }
 
 void HeldInput::forget_frame() {
-    if (devices && devices->holds(keyboard)) say_focus(false);
+    if (devices && devices->holds(keyboard)) send_focus(frame, false);
     frame = nullptr;
 }
 
@@ -91,8 +92,8 @@ void HeldInput::give_back() {
 void HeldInput::hand_on_with_alt(unsigned key) {
     forget_frame();
     give_back();
-    // Each up first: another press of a key that is down counts for nothing. A keyboard that was held by itself has told
-    // nobody of its Alt.
+    // Each up first: another press of a key that is down counts for nothing. A keyboard that was held by itself has
+    // told nobody of its Alt.
     const auto press = [](unsigned code) {
         for (const Bool is_down : {False, True}) XTestFakeKeyEvent(screen(), code, is_down, CurrentTime);
     };
@@ -174,7 +175,7 @@ bool HeldInput::take() {
     if (!devices->holds(mouse)) devices->hold(mouse, now.x, now.y);
     if (!pointer) pointer.emplace();
     if (!has_keys && !devices->holds(keyboard)) devices->hold(keyboard);
-    if (!has_keys) say_focus(true);
+    if (!has_keys) send_focus(frame, true);
     const bool is_done = has_keys || devices->holds(keyboard);
     hear_devices();                                           // what came with the answers
     return is_done && frame;
@@ -206,69 +207,11 @@ void HeldInput::close_devices() {
 void HeldInput::hear_devices() {
     while (const auto event = devices->next()) {
         last_used = steady_now();
-        if (frame && is_resting && !gtk_window_is_active(frame)) say_focus(true);
-        if (frame) pass_on(*event);
+        if (frame && is_resting && !gtk_window_is_active(frame)) send_focus(frame, true);
+        if (frame && event->kind == keyboard) send_key(frame, *event);
+        else if (frame && pointer) send_mouse(page, *event, *pointer);        // none: the window has only just come back
         if (!devices) return;                                 // that was the end
     }
-}
-
-// The desktop tells no window of what comes this way, nor that it has the keys.
-void HeldInput::say_focus(bool on) {
-    GdkEvent* change = gdk_event_new(GDK_FOCUS_CHANGE);
-    change->focus_change.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(GTK_WIDGET(frame))));
-    change->focus_change.in = on;
-    gdk_event_set_device(change, gdk_seat_get_keyboard(seat()));
-    gtk_main_do_event(change);
-    gdk_event_free(change);
-}
-
-void HeldInput::pass_on_key(const HeldDevices::Event& event) {
-    GdkEvent* key = gdk_event_new(event.is_pressed ? GDK_KEY_PRESS : GDK_KEY_RELEASE);
-    key->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(GTK_WIDGET(frame))));
-    key->key.time = event.time;
-    key->key.state = event.held;
-    key->key.hardware_keycode = guint16(event.code);
-    key->key.group = event.layout;
-    gdk_keymap_translate_keyboard_state(gdk_keymap_get_for_display(gdk_display_get_default()), event.code,
-                                        GdkModifierType(event.held), event.layout, &key->key.keyval, nullptr, nullptr,
-                                        nullptr);
-    gdk_event_set_device(key, gdk_seat_get_keyboard(seat()));
-    gtk_main_do_event(key);
-    gdk_event_free(key);
-}
-
-void HeldInput::pass_on(const HeldDevices::Event& event) {
-    if (event.kind == keyboard) return pass_on_key(event);
-    if (!pointer) return;                                     // the window has only just come back
-    GdkWindow* surface = gtk_widget_get_window(page);
-    const int scale = gdk_window_get_scale_factor(surface);
-    int left, top;
-    gdk_window_get_origin(surface, &left, &top);
-    const double root_x = double(event.x) / scale, root_y = double(event.y) / scale;
-    const double x = root_x - left, y = root_y - top;
-    pointer->show(gdk_window_get_cursor(surface), int(root_x), int(root_y));
-
-    constexpr std::pair<std::uint32_t, GdkScrollDirection> wheels[] = {
-        {4, GDK_SCROLL_UP}, {5, GDK_SCROLL_DOWN}, {6, GDK_SCROLL_LEFT}, {7, GDK_SCROLL_RIGHT}};
-    const auto wheel = std::ranges::find(wheels, event.code, &std::pair<std::uint32_t, GdkScrollDirection>::first);
-    const auto send = [&](GdkEventType type, auto GdkEvent::*part, auto complete) {
-        GdkEvent* made = gdk_event_new(type);
-        auto& its = made->*part;
-        its.window = GDK_WINDOW(g_object_ref(surface));
-        its.time = event.time;
-        its.x = x, its.y = y, its.x_root = root_x, its.y_root = root_y;
-        its.state = event.held;
-        complete(its);
-        gdk_event_set_device(made, find_pointer());
-        gtk_main_do_event(made);
-        gdk_event_free(made);
-    };
-    if (!event.is_pressed && !event.is_released) return send(GDK_MOTION_NOTIFY, &GdkEvent::motion, [](auto&) {});
-    if (wheel == std::end(wheels))
-        return send(event.is_pressed ? GDK_BUTTON_PRESS : GDK_BUTTON_RELEASE, &GdkEvent::button,
-                    [&](auto& its) { its.button = event.code; });
-    if (event.is_pressed)
-        send(GDK_SCROLL, &GdkEvent::scroll, [&](auto& its) { its.direction = wheel->second; });
 }
 
 }

@@ -37,9 +37,6 @@ private:
     platform::HeldDevices& open_devices();
     void close_devices();
     void hear_devices();
-    void pass_on(const platform::HeldDevices::Event& event);
-    void pass_on_key(const platform::HeldDevices::Event& event);
-    void say_focus(bool on);
 
     GtkWindow* frame = nullptr;                               // null: nobody's any more
     GtkWidget* page = nullptr;
