@@ -25,8 +25,8 @@ const shell::WindowOptions overlay_window = {
     .lies_over_others = true,
 };
 
-// Games that fill the screen minimise themselves when another window gets the keys. There it does without the focus. Beside
-// a smaller game the player may want to use other programs.
+// Games that fill the screen minimise themselves when another window gets the keys. There it does without the focus.
+// Beside a smaller game the player may want to use other programs.
 shell::WindowOptions window_over(const ForeignWindow& game) {
     auto options = overlay_window;
     options.holds_input = game.is_full_screen;
@@ -178,8 +178,8 @@ void Overlay::focused(bool has_focus) {
     shell.keep_above(window, has_focus);
 }
 
-// Who comes back to the game from another program sees the overlay over it, so the keys go there. One that holds the keys
-// leaves them to whatever else comes to the front. Whoever came while it was at work is met afterwards.
+// Who comes back to the game from another program sees the overlay over it, so the keys go there. One that holds the
+// keys leaves them to whatever else comes to the front. Whoever came while it was at work is met afterwards.
 void Overlay::meet_player() {
     if (is_busy) return last_front.reset();
     const auto front = desktop.front();
@@ -193,7 +193,7 @@ void Overlay::meet_player() {
     const auto game = game_window().value_or(std::nullopt);
     const bool is_back = front && game && game->id == id;
     if (open->holds_input && !platform::is_running(playing->program)) return shell.destroy(window);
-    if (open->holds_input && !is_back) return shell.hide(window), last_front.reset();       // the game may end meanwhile
+    if (open->holds_input && !is_back) return shell.hide(window), last_front.reset();      // the game may end meanwhile
     if (!is_back || open->focused || (!open->visible && !open->holds_input)) return;
     // Since it was opened the game has come to fill the screen: it would throw the player out.
     if (!open->holds_input && front->is_full_screen) return shell.destroy(window);

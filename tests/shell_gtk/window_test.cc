@@ -596,13 +596,13 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
 
         {
             const ClocksAhead long_read(std::chrono::minutes(2));             // what locks the screen may have them now
-            for (int i = 0; i < 300; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+            let_pass(300);
             type({"key", "e", "key", "f"});
             CHECK(comes([&] { return run_script(view, "return heard") == "a!bef"; }));
             CHECK(front().title == told);
         }
 
-        if (taken == all) {                                   // it hears of Alt+Tab what it would hear without the window
+        if (taken == all) {                                   // it hears of Alt+Tab what it would without the window
             type({"keydown", "alt", "key", "Tab", "keyup", "alt"});
             CHECK(comes([&] { return front().title == std::to_string(std::stoi(told) + 2); }));
             CHECK_FALSE(shell.window("holds")->visible);
