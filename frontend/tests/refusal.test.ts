@@ -117,18 +117,20 @@ test('what floats stands beside the row of its button where others lie above and
     const {placeBeside} = await import('../src/parts/place');
     const at = (left: number, top: number, width: number, height: number) =>
         ({getBoundingClientRect: () => new DOMRect(left, top, width, height), style: {left: '', top: ''}});
-    const placed = (left: number, ...rules: ((room: DOMRect) => boolean)[]) => {
+    const placed = (left: number, ...kinds: ((room: DOMRect) => number)[]) => {
         const shown = at(0, 0, 300, 50), pressed = at(left, 300, 80, 30), next = at(left + 90, 300, 60, 30);
         const row = {querySelectorAll: () => [pressed, next]};
         const button = {...pressed, closest: (what: string) => (what === '.buttons' ? row : null)};
-        placeBeside(shown as unknown as HTMLElement, button as unknown as Element, ...rules);
+        placeBeside(shown as unknown as HTMLElement, button as unknown as Element, ...kinds);
         return shown.style;
     };
-    const isInRow = ({top}: DOMRect) => top > 270 && top < 330;
+    const belowRow = ({top}: DOMRect) => Number(top > 330);
+    const outsideRow = (room: DOMRect) => Number(room.top < 270) + belowRow(room);
     deepEqual(placed(500), {left: '500px', top: '336px'});
-    deepEqual(placed(500, isInRow), {left: '194px', top: '290px'});
-    deepEqual(placed(100, isInRow), {left: '256px', top: '290px'});
-    deepEqual(placed(100, () => false, isInRow), {left: '256px', top: '290px'});
+    deepEqual(placed(500, outsideRow), {left: '194px', top: '290px'});
+    deepEqual(placed(100, outsideRow), {left: '256px', top: '290px'});
+    deepEqual(placed(100, () => 1, outsideRow), {left: '256px', top: '290px'});
+    deepEqual(placed(500, room => 1 + belowRow(room)), {left: '500px', top: '244px'});
 });
 
 test('a page makes room below its head for what finds none, where the window is high enough', async () => {

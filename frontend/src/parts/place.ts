@@ -1,8 +1,9 @@
-type Rule = (room: DOMRect) => boolean;
+/// How much of a kind lies there.
+type Count = (room: DOMRect) => number;
 
 /// Puts something that floats below what it belongs to, above it or beside the row of buttons that it is in: where the
-/// window has room, and where the first rule that any place keeps lets it be. Answers whether a place keeps the first.
-export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[]): boolean {
+/// window has room, and where it covers the least, most of all of the first kind. Answers whether it covers nothing.
+export function placeBeside(shown: HTMLElement, beside: Element, ...kinds: Count[]): boolean {
     const at = beside.getBoundingClientRect(), {width, height} = shown.getBoundingClientRect();
     const buttons = beside.closest('.buttons')?.querySelectorAll(':scope > :not([popover])') ?? [beside];
     const row = Array.from(buttons, one => one.getBoundingClientRect());
@@ -14,10 +15,11 @@ export function placeBeside(shown: HTMLElement, beside: Element, ...rules: Rule[
         .map(([left, top]) => new DOMRect(left, top, width, height))
         .filter(({left, top, right, bottom}) =>
             left >= 8 && top >= 8 && right < innerWidth && bottom < innerHeight - 6);
-    const place = rules.map(rule => places.find(rule)).find(Boolean) ?? places[0] ?? {left: x, top: 8};
+    const covered = places.map(place => kinds.reduce((sum, count) => sum * 1000 + count(place), 0));
+    const least = Math.min(...covered), place = places[covered.indexOf(least)] ?? {left: x, top: 8};
     shown.style.left = `${place.left}px`;
     shown.style.top = `${place.top}px`;
-    return !rules[0] || places.some(rules[0]);
+    return least === 0;
 }
 
 /// Puts it below the head of a page, where the window has room. What follows makes room for it and moves down, but

@@ -60,10 +60,9 @@ function roomsOf(one: Element): Iterable<DOMRect> {
     return lines.getClientRects();
 }
 
-/// Nothing of that kind lies there.
-const isFreeOf = (kind: string) => (room: DOMRect) =>
-    ![...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]).some(({left, right, top, bottom}) =>
-        left < room.right && right > room.left && top < room.bottom && bottom > room.top);
+const numberOf = (kind: string) => (room: DOMRect) =>
+    [...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]).filter(({left, right, top, bottom}) =>
+        left < room.right && right > room.left && top < room.bottom && bottom > room.top).length;
 
 /// A click takes it away, also one on the refusal itself. It follows what it stands beside when the page changes. Where
 /// that goes by itself, it can still be read as a message; a dialog takes it along. `leave` makes way for another page.
@@ -78,7 +77,7 @@ export function Refusal({leave}: {leave?: () => void}) {
         const place = () => {
             giveBack?.();
             ({top} = now.beside.getBoundingClientRect());
-            const isFree = placeBeside(shown, now.beside, isFreeOf(`${controls}, ${texts}`), isFreeOf(controls));
+            const isFree = placeBeside(shown, now.beside, numberOf(controls), numberOf(texts));
             const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');
             giveBack = head && placeBelow(shown, head);
         };
