@@ -4,6 +4,6 @@ import {localStorage} from './local-storage';
 const hears = {addEventListener() {}};
 Object.assign(globalThis, {
     ...hears, window: hears, location: {hash: ''}, localStorage,
-    document: {...hears, hidden: false, documentElement: {classList: new Set()}},
+    document: {...hears, hidden: false, documentElement: {classList: new Set()}, querySelector: () => ({})},
 });
 Object.defineProperty(globalThis, 'navigator', {value: {locks: {request: async () => {}}}});

@@ -105,12 +105,18 @@ test('no refusal offers the way to the page that is there already', async () => 
     const {Refusal} = await import('../src/core/api');
     const {path} = await import('../src/core/route');
     const {explained} = await import('../src/library/advice');
-    for (const [code, to] of [['offline', '/settings'], ['recovery_full', '/marketplace/requests']]) {
+    const ways = [['offline', '/settings'], ['recovery_full', '/marketplace/requests'], ['disk_full', '/storage']];
+    for (const [code, to] of ways) {
         for (path.value of ['/', to]) {
             const {remedy} = await explained(new Refusal('No.', code));
             deepEqual(!remedy, path.value === to);
         }
     }
+    path.value = '/';
+    window.document.querySelector = () => null!;              // as in the overlay, which has no such pages
+    const {remedy} = await explained(new Refusal('No.', 'disk_full'));
+    window.document.querySelector = () => main;
+    deepEqual(remedy, undefined);
 });
 
 test('what floats stands beside the row of its button where others lie above and below', async () => {

@@ -390,7 +390,7 @@ Result<> ensure_free_space(const Path& path, std::uint64_t required, std::string
     if (!free || required == 0 || (*free >= for_records && *free - for_records >= required)) return {};
     const std::uint64_t lacking = required - *free + for_records;
     return fail(fmt::format("Free up at least {} MiB on the drive for {} and try again.",
-                            lacking / mebibyte + (lacking % mebibyte != 0), what));
+                            lacking / mebibyte + (lacking % mebibyte != 0), what), "disk_full");
 }
 
 }

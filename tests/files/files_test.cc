@@ -57,6 +57,7 @@ TEST_CASE("free space is asked for only when it is known to lack") {
     CHECK(ensure_free_space(folder / "none", UINT64_MAX, "the game backup"));
     auto refused = ensure_free_space(folder.path, UINT64_MAX, "the game backup");
     REQUIRE_FALSE(refused);
+    CHECK(refused.error().code == "disk_full");
     CHECK(refused.error().text.starts_with("Free up at least 1759"));
     CHECK(refused.error().text.ends_with(" MiB on the drive for the game backup and try again."));
     CHECK_FALSE(ensure_free_space(folder.path, *disk_space(folder.path).free, "what would leave nothing"));

@@ -31,13 +31,16 @@ async function isDiskFull() {
 /// The page is the main window's, whichever one asks.
 const openSettings = () => invoke('social_open_library', {target: {screen: 'section', value: 'settings'}});
 
-/// Whoever is there already needs no way.
-export const leadTo = (to: string, label: string, act = async (): Promise<unknown> => go(to)): Remedy | undefined =>
-    (isAt(to) ? undefined : {label, act, isElsewhere: true});
+/// Whoever is there already needs no way, and no window without the side bar has these pages.
+export function leadTo(to: string, label: string, act?: () => Promise<unknown>): Remedy | undefined {
+    if (isAt(to) || !act && !document.querySelector('.side')) return undefined;
+    return {label, act: act ?? (async () => go(to)), isElsewhere: true};
+}
 
 export async function explained(refusal: Refusal): Promise<Refusal> {
     const {code} = refusal;
     if (code === 'offline') refusal.remedy = leadTo('/settings', 'Open Settings', openSettings);
+    if (code === 'disk_full') refusal.remedy = leadTo('/storage', 'Make room');
     // The core refuses whatever it cannot write down, and does not tell why.
     if (['not_written', 'local_recovery_unavailable'].includes(code) && await isDiskFull()) {
         refusal.message += ' The disk is full.';
