@@ -302,6 +302,9 @@ test('games that need nothing else are proposed first, and what another needs is
     deepEqual(await end('diablo'), ['diablo is installed. You need the data of Diablo.', 'Show']);
     deepEqual(await end('diablo', 3), ['diablo is installed.', 'Play']);
     deepEqual(await end('bugdom'), ['bugdom is installed.', 'Play']);
+    const {isTaken} = told.value.at(-1)!.offer!, before = isTaken!();
+    await learn({running: [{gameId: 'bugdom'}]});
+    deepEqual([before, isTaken!()], [false, true]);
     deepEqual(await end('ares'), ['ares is installed.', 'Play']);
     deepEqual(await end('ares', 1, 'b'), ['ares is installed.', 'Play']);
     deepEqual(await end('ares', 2, 'a'), ['ares was updated, and Play uses the profile “Fast” of the version before. Look '

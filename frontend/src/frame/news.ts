@@ -3,7 +3,7 @@ import {effect} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {GameWork, Job, Notice} from '../core/records';
 import {go, isAt} from '../core/route';
-import {alerts, downloads, isLoaded, notices, webGaming} from '../core/state';
+import {alerts, downloads, isLoaded, notices, runningOf, webGaming} from '../core/state';
 import {noWindow} from '../library/advice';
 import {needsOf} from '../library/catalogue';
 import {isAwaited, works} from '../library/game-work';
@@ -36,7 +36,8 @@ async function tellOfEnd(job: Job) {
     // Its page helps with that. Whoever has played the game has it, and an emulator starts without.
     const needs = project?.category === 'Games' && !activity?.launches && needsOf(project);
     if (needs) tell(`${title} is installed. ${needs}`, {word: 'Show', act: () => go(pageOf(job))});
-    else tell(`${title} is installed.`, {word: 'Play', act: () => play(gameId)});
+    else tell(`${title} is installed.`,
+        {word: 'Play', act: () => play(gameId), isTaken: () => runningOf.value.has(gameId)});
 }
 
 /// Those that wait since the player played are told together.
@@ -44,8 +45,10 @@ function tellOfLeft(job: Job, news: Job[]) {
     const left = news.filter(one => isLeftByPlay(one) && !isSeen(one));
     if (!alerts.peek().downloads || job !== left[0]) return;
     const resume = () => Promise.all(left.map(({id}) => invoke('control_download', {id, action: 'resume'})));
+    const isStillLeft = ({id}: Job) => downloads.value.some(one => one.id === id && isLeftByPlay(one));
     tell(left.length > 1 ? `${left.length} downloads wait for you.`
-        : `The download of ${gameOf(job.gameId).title} waits for you.`, {word: 'Resume', act: resume});
+        : `The download of ${gameOf(job.gameId).title} waits for you.`,
+        {word: 'Resume', act: resume, isTaken: () => !left.some(isStillLeft)});
 }
 
 /// Where the player sees what a notice tells of.

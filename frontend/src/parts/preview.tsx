@@ -29,7 +29,8 @@ export const addressOf = ({publicationId}: PreviewTarget) => `/preview/${publica
 /// Whoever went elsewhere meanwhile is told.
 async function installAndTell({title, target}: Preview) {
     const done = await install(target), isSeen = page.peek() === addressOf(target) || path.peek() === '/marketplace';
-    if (done && !isSeen) tell(`${title} ${target.version} is installed.`, {word: 'Play', act: () => play(target)});
+    if (done && !isSeen) tell(`${title} ${target.version} is installed.`,
+        {word: 'Play', act: () => play(target), isTaken: () => runningOf.value.has(keyOf(target))});
 }
 
 interface ButtonProps {

@@ -5,6 +5,8 @@ import {signal} from '@preact/signals';
 interface Offer {
     word: string;
     act: () => unknown;
+    /// The player did so elsewhere. The message goes then.
+    isTaken?: () => boolean;
 }
 
 export interface Told {

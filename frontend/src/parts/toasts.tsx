@@ -19,6 +19,8 @@ function Message({one}: {one: Told}) {
         const ends = setTimeout(() => dismiss(one), Math.max(stay, text.length * 60));
         return () => clearTimeout(ends);
     }, [one, stays]);
+    const isTaken = offer?.isTaken?.();
+    useLayoutEffect(() => void (isTaken && dismiss(one)), [isTaken]);
     const hold = () => void (isHeld.value = true), letGo = () => void (isHeld.value = false);
     const take = async () => {
         await offer!.act();
