@@ -114,6 +114,7 @@ void HeldInput::look_in(unsigned milliseconds) {
 }
 
 void HeldInput::look() {
+    if (is_resting) hear_devices();                           // before they may be closed
     const bool is_down = is_any_down();
     if (!frame) return is_down && steady_now() < end_of_patience ? look_in(soon) : give_back();
 
@@ -169,6 +170,7 @@ bool HeldInput::take() {
     GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
     if ((!devices || is_resting) && grab(surface, GDK_SEAT_CAPABILITY_ALL)) return close_devices(), true;
     const bool has_keys = grab(surface, GDK_SEAT_CAPABILITY_KEYBOARD);
+    if (is_resting && !has_keys && is_any_down()) return false;               // the next key has come already
     if (is_resting) close_devices();
     if (!devices) open_devices();
     const auto now = look_at_pointer();
