@@ -96,16 +96,20 @@ function Findings({found: {missing, changed, healthy, checked}}: {found: Integri
     );
 }
 
+/// An update or a repair keeps what it replaced for a while, which may be the same version.
+const roomOf = ({version, role, packageBytes, otherBytes}: MeasuredVersion) =>
+    `${version}${role === 'Previous' ? ', kept from before' : ''}: ${size(packageBytes)} installed, `
+        + `${size(otherBytes)} of your own`;
+
 /// How much room each version takes up; measuring takes a moment, so only when the player asks.
 function Measure({gameId, recordedBytes}: {gameId: string; recordedBytes: number}) {
     const versions = useSignal<MeasuredVersion[]>([]);
     const measure = async () => {
         versions.value = await invoke('measure_game_storage', {gameId});
     };
-    const parts = versions.value.map(({version, packageBytes, otherBytes}) =>
-        `${version}: ${size(packageBytes)} installed, ${size(otherBytes)} of your own`);
+    const parts = versions.value.map((version, at) => <div key={at}>{roomOf(version)}</div>);
     return (
-        <Row label="Size" hint={parts.length ? parts.map(part => <div key={part}>{part}</div>) : size(recordedBytes)}>
+        <Row label="Size" hint={parts.length ? parts : size(recordedBytes)}>
             {!parts.length && <Button act={measure}>Measure</Button>}
         </Row>
     );
