@@ -1,4 +1,5 @@
 #include "platform/x11_held_devices.h"
+#include <sys/socket.h>
 
 namespace platform {
 namespace {
@@ -16,6 +17,8 @@ HeldDevices::~HeldDevices() {
     if (held.empty()) return;
     Answer<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x, xcb_get_input_focus(x), nullptr));
 }
+
+void HeldDevices::cut_off() const { ::shutdown(descriptor(), SHUT_RDWR); }
 
 std::vector<xcb_input_device_id_t> HeldDevices::find(xcb_input_device_type_t type) {
     std::vector<xcb_input_device_id_t> found;

@@ -33,6 +33,7 @@ public:
     // keyboard meanwhile gets it.
     void await_key();
     bool holds(Kind kind) const;
+    void cut_off() const;                                     // for good; any thread may ask for it
     bool is_any_down() const { return !down.empty(); }
 
     int descriptor() const { return xcb_get_file_descriptor(x); }             // to wait for events

@@ -60,6 +60,7 @@ void HeldInput::hold_for(GtkWindow* window, GtkWidget* its_page) {
     frame = window;
     page = its_page;
     last_used = steady_now();
+    has_hung = false;
     is_held = false;                                          // what is still kept for nobody becomes this one's
     look_in(soon);
 }
@@ -82,6 +83,7 @@ void HeldInput::forget_frame() {
 
 void HeldInput::give_back() {
     is_held = false;
+    watch.stop();
     if (timer) g_source_remove(std::exchange(timer, 0));
     close_devices();
     if (std::exchange(grabbed, GDK_SEAT_CAPABILITY_NONE)) gdk_seat_ungrab(seat());
@@ -114,6 +116,12 @@ void HeldInput::look_in(unsigned milliseconds) {
 }
 
 void HeldInput::look() {
+    ++looks;
+    if (has_hung.exchange(false) && frame) {                  // the window is gone from the screen
+        gtk_widget_hide(GTK_WIDGET(frame));
+        forget_frame();
+        return give_back();
+    }
     if (is_resting) hear_devices();                           // before they may be closed
     const bool is_down = is_any_down();
     if (!frame) return is_down && steady_now() < end_of_patience ? look_in(soon) : give_back();
@@ -124,7 +132,11 @@ void HeldInput::look() {
     // A game that has the keys for itself leaves none to what locks the screen, so there is nothing to give back.
     const bool is_wanted = !devices || !devices->holds(keyboard);
     if (is_held && !is_used && is_wanted) rest();
-    if (!is_held && !is_down && is_used && !is_covered()) is_held = take();
+    if (!is_held && !is_down && is_used && !is_covered()) {
+        watch.stop();
+        is_held = take();
+    }
+    if (frame && (is_held || is_resting) && !watch.running()) watch_over();
     look_in(is_down && !is_held ? soon : later);
 }
 
@@ -188,6 +200,25 @@ void HeldInput::rest() {
     give_back();
     open_devices().await_key();
     is_resting = true;
+}
+
+// Who hangs with all keys and the whole screen would leave the player nothing, not even another program. The server takes
+// what a window holds once that is hidden.
+void HeldInput::watch_over() {
+    watch.start("tolvu-held-keys", [this, window = xcb_window_t(number_of(frame))](std::stop_token stop) {
+        constexpr int most = 5;                               // seconds
+        unsigned last = looks;
+        int silent = 0;
+        for (Bell nobody; silent < most; last = looks) {
+            if (!nobody.wait(stop, 1s)) return;
+            silent = looks == last ? silent + 1 : 0;
+        }
+        has_hung = true;
+        const platform::X11Connection x;
+        xcb_unmap_window(x, window);
+        xcb_flush(x);
+        if (devices) devices->cut_off();
+    });
 }
 
 HeldDevices& HeldInput::open_devices() {

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/workers.h"
 #include "platform/x11_held_devices.h"
 #include "shell_gtk/drawn_pointer.h"
 #include <chrono>
@@ -10,8 +11,8 @@ namespace shell {
 // front keeps the focus and notices nothing: games that fill the screen minimise themselves when they lose it.
 //
 // The server ends all of it with this process. Before that it ends when the window is hidden or goes, whatever its page
-// does, and for a while when nobody uses them: what locks the screen wants them too, and stays open without. The window
-// gets the next key all the same.
+// does, when the window's thread hangs, and for a while when nobody uses them: what locks the screen wants them too, and
+// stays open without. The window gets the next key all the same.
 class HeldInput {
 public:
     HeldInput() = default;
@@ -33,6 +34,7 @@ private:
     bool is_covered() const;
     bool take();
     void rest();
+    void watch_over();
     bool grab(GdkWindow* surface, GdkSeatCapabilities wanted);
     platform::HeldDevices& open_devices();
     void close_devices();
@@ -49,6 +51,9 @@ private:
     unsigned timer = 0, hearing = 0;
     std::pair<int, int> pointer_at;
     std::chrono::steady_clock::time_point last_used, end_of_patience;
+    std::atomic<unsigned> looks = 0;                          // so far
+    std::atomic<bool> has_hung = false;
+    Worker watch;                                             // reads what is above while all of it stands still
 };
 
 }

@@ -605,7 +605,17 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
         if (taken == all) {                                   // it hears of Alt+Tab what it would without the window
             type({"keydown", "alt", "key", "Tab", "keyup", "alt"});
             CHECK(comes([&] { return front().title == std::to_string(std::stoi(told) + 2); }));
-            CHECK_FALSE(shell.window("holds")->visible);
+        }
+        if (taken == pointer) {                               // nor does the player lose them to a launcher that hangs
+            for (int i = 0; i < 300; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+            g_usleep(8 * G_USEC_PER_SEC);
+            const Program typing("xdotool", {"key", "g", "click", "1"});
+            const auto has_both = [&] { return std::stoi(front().title) >= std::stoi(told) + 2; };
+            for (int i = 0; i < 500 && !has_both(); ++i) g_usleep(10'000);
+            CHECK(has_both());
+        }
+        if (taken != nothing) {
+            CHECK(comes([&] { return !shell.window("holds")->visible; }));
             shell.show("holds");
             REQUIRE(comes([&] { return run_script(view, "return document.hasFocus()") == "true"; }));
             told = front().title;
