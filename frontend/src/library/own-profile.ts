@@ -95,10 +95,12 @@ longWork({
     look: async () => {
         const last = sentOff();
         if (!last) return;
+        const kept = memory.read(placeOfVideo());
         const patience = new Promise<null>(done => setTimeout(done, 2000, null));
         const films = await Promise.race([ownFilms(), patience]);
         const isThere = films?.items.some(({id}) => id === last.details.id);
-        if (isThere) memory.write(placeOfVideo(), JSON.stringify({...last, sentAt: 0}));
+        if (!isThere || memory.read(placeOfVideo()) !== kept) return;         // the overlay knows better by now
+        memory.write(placeOfVideo(), JSON.stringify({...last, sentAt: 0}));
     },
 });
 

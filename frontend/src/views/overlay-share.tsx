@@ -155,6 +155,7 @@ function SendOn({title, film, write}: SendOnProps) {
     if (!film || !to || !clipTagOf.value[to.handle]) return null;
     const send = () => {
         profile.arrived.value = {title};                      // to be sent once
+        isToSend.value = false;
         void sendClip(to.handle, {id: film, title, state: 'ready'});
         write(to.handle);
     };
