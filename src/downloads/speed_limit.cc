@@ -26,10 +26,12 @@ Result<Throttle*> wait_for_turn(std::uint64_t turn, const std::function<Result<T
 
 Result<> keep_to_speed_limit(Store& store, std::uint64_t count, const files::GoOn& go_on) {
     const auto limit = [&]() -> Result<Throttle*> { return &speed_limit(*TRY(store.lock())); };
-    const auto turn = TRY(limit())->passed(count);
-    for (Throttle::Time delay; (delay = TRY(limit())->delay(turn)).count() > 0;) {
+    Throttle& shared = *TRY(limit());
+    const auto turn = shared.passed(count);
+    for (Throttle::Time delay; (delay = shared.delay(turn)).count() > 0;) {
         TRY(go_on(0));
         std::this_thread::sleep_for(std::min<Throttle::Time>(delay, longest_nap));
+        TRY(limit());                                         // the player may have changed it
     }
     return {};
 }

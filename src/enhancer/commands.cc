@@ -22,11 +22,12 @@ Result<Subject> find_subject(const Core& core, const Sdk& sdk, const string& gam
     const auto* entry = core.library->find(game);
     if (!entry) return fail(otherwise);
     return Subject{game, entry->executable, entry->managed.has_value(), core.data_folder, sdk.folder(),
-                   sdk.is_reviewed(), core.library->stored.share()};
+                   core.library->stored.share()};
 }
 
-Result<ScanReport> report_on(Store& store, const Subject& game, std::stop_token stop) {
+Result<ScanReport> report_on(Store& store, const Sdk& sdk, const Subject& game, std::stop_token stop) {
     auto report = TRY(scan_executable(game, files::until(std::move(stop))));
+    report.streamline_sdk_reviewed = sdk.is_reviewed();
     report.settings = TRY(store.read([&](const Core& core) { return game_settings_or_default(core, game.id); }));
     return report;
 }
@@ -34,7 +35,7 @@ Result<ScanReport> report_on(Store& store, const Subject& game, std::stop_token 
 Result<ScanReport> inspect(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game) {
     const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game, library::add_or_install_first));
     const auto working = TRY(work.lock());
-    return report_on(store, subject, std::move(stop));
+    return report_on(store, sdk, subject, std::move(stop));
 }
 
 Result<ScanReport> save_auto_upscale(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game,
@@ -44,7 +45,7 @@ Result<ScanReport> save_auto_upscale(Store& store, WorkLock& work, Sdk& sdk, std
     TRY(set_auto_upscale(*core, game, enabled, preset, sharpness));
     core.release();
     const auto working = TRY(work.lock());
-    return report_on(store, subject, std::move(stop));
+    return report_on(store, sdk, subject, std::move(stop));
 }
 
 Result<ScanReport> save_tuning(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, string game,
@@ -52,7 +53,7 @@ Result<ScanReport> save_tuning(Store& store, WorkLock& work, Sdk& sdk, std::stop
     const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
     const auto working = TRY(work.lock());
     TRY(save_experimental_tuning(store, subject, std::move(tuning), files::until(stop)));
-    return report_on(store, subject, std::move(stop));
+    return report_on(store, sdk, subject, std::move(stop));
 }
 
 // For what changes a game's files: nobody plays or moves it meanwhile.
@@ -62,7 +63,7 @@ Result<ScanReport> when_idle(Store& store, WorkLock& work, Sdk& sdk, std::stop_t
     const Subject subject = TRY(find_subject(*TRY(storage::lock_when_not_played(store, game)), sdk, game));
     const auto working = TRY(work.lock());
     TRY(change(store, subject, files::until(operation->stop)));
-    return report_on(store, subject, operation->stop);
+    return report_on(store, sdk, subject, operation->stop);
 }
 
 Result<ScanReport> bring_newer(Store& store, WorkLock& work, Sdk& sdk, std::stop_token stop, const string& game) {
@@ -75,7 +76,7 @@ Result<ScanReport> bring_newer(Store& store, WorkLock& work, Sdk& sdk, std::stop
     const Subject subject = TRY(find_subject(*TRY(storage::lock_when_not_played(store, game)), sdk, game));
     const auto working = TRY(work.lock());
     TRY(apply_dlss_upgrade(store, subject, files::until(stop)));
-    return report_on(store, subject, stop);
+    return report_on(store, sdk, subject, stop);
 }
 
 // The libraries may have to be fetched first, which takes its time.
@@ -101,7 +102,7 @@ Result<optional<ScanReport>> bring_pack(shell::Shell& shell, Store& store, WorkL
     const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
     const auto working = TRY(work.lock());
     TRY(import_pack(store, subject.pack(), *chosen, files::until(stop)));
-    return report_on(store, subject, std::move(stop));
+    return report_on(store, sdk, subject, std::move(stop));
 }
 
 using namespace commands;

@@ -181,7 +181,6 @@ Result<ScanReport> scan_executable(const Subject& game, const GoOn& go_on) {
     ScanReport report{.game_id = game.id, .executable = valid_utf8(game.executable.native()),
                       .scan_root = valid_utf8(root.native())};
     report.streamline_sdk_ready = sdk.has_value();
-    report.streamline_sdk_reviewed = game.is_sdk_reviewed;
     report.streamline_pinned_version = streamline_version;
 
     Walk walk(report, root, newest, go_on);

@@ -12,7 +12,6 @@ struct Subject {
     files::Path executable;
     bool is_managed = false;                                  // its files are the launcher's own
     files::Path data_folder, sdk;
-    bool is_sdk_reviewed = false;
     std::shared_ptr<const library::Document> library;         // with the games whose files are not this one's
 
     files::Path backups() const { return data_folder / "exe-dlss-backups"; }                  // those of all games

@@ -62,6 +62,12 @@ struct Updating : Profile {
     void uninstall() {
         CHECK((*this)("uninstall_game", R"({"gameId":")" + game + R"("})").starts_with("\"Removed "));
     }
+    void install_on(const Path& disk) {
+        const auto core = store.lock();
+        storage::Locations& locations = (*core)->storage->locations;
+        REQUIRE(storage::add_location(locations, disk));
+        REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
+    }
     // What the end of the program broke off is done beside the next start.
     void finish_leftovers() {
         (*store.lock())->storage->leftovers = storage::load_leftovers(folder.path);
@@ -348,12 +354,7 @@ TEST_CASE("a disk that somebody else prepared puts nothing into a game") {
     const Path prepared = disk / "Tolvu Library/ares/release-1-1/dxgi.dll";
     std::filesystem::create_directories(prepared.parent_path());
     write_text(prepared, "foreign");
-    {
-        const auto core = player.store.lock();
-        storage::Locations& locations = (*core)->storage->locations;
-        REQUIRE(storage::add_location(locations, disk.path));
-        REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
-    }
+    player.install_on(disk.path);
     const Path root = player.install("v1");
     REQUIRE(files::path_inside(disk.path, root));
     CHECK_FALSE(std::filesystem::exists(root / "dxgi.dll"));
@@ -362,12 +363,7 @@ TEST_CASE("a disk that somebody else prepared puts nothing into a game") {
 TEST_CASE("a game comes back from another disk, and without its files while that is away") {
     Updating player;
     TemporaryFolder disk;
-    {
-        const auto core = player.store.lock();
-        storage::Locations& locations = (*core)->storage->locations;
-        REQUIRE(storage::add_location(locations, disk.path));
-        REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
-    }
+    player.install_on(disk.path);
     const Path root = player.install("v1");
     REQUIRE(files::path_inside(disk.path, root));
     write_text(root / "1.sav", "deep");
@@ -441,9 +437,7 @@ TEST_CASE("of what several uninstalls left behind, the newest comes back") {
 TEST_CASE("a game whose disk goes away while it is uninstalled stays in the library") {
     Updating player;
     TemporaryFolder disk;
-    storage::Locations& locations = (*player.store.lock())->storage->locations;
-    REQUIRE(storage::add_location(locations, disk.path));
-    REQUIRE(storage::set_default_location(locations, (*locations.stored)->folders.begin()->first));
+    player.install_on(disk.path);
     const Path root = player.install("v1"), library = disk / "Tolvu Library", away = disk / "away";
     write_text(root / "ares.ini", "mine");
     files::interfere([&](files::Step step, const Path& path) {

@@ -607,7 +607,7 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
             CHECK(comes([&] { return front().title == std::to_string(std::stoi(told) + 2); }));
         }
         if (taken == pointer) {                               // nor does the player lose them to a launcher that hangs
-            for (int i = 0; i < 300; ++i) g_main_context_iteration(nullptr, FALSE), g_usleep(1000);
+            let_pass(300);
             g_usleep(8 * G_USEC_PER_SEC);
             const Program typing("xdotool", {"key", "g", "click", "1"});
             const auto has_both = [&] { return std::stoi(front().title) >= std::stoi(told) + 2; };

@@ -120,9 +120,9 @@ const readEnds = new Set<number>();
 
 /// Which library folder holds the game, and its way into another. How a move ended is told until the player goes on.
 function Place({game: {id: gameId, title, entry}}: {game: Game}) {
-    const {answer: storage, refusal, look} = useAnswer(() => invoke('game_library_storage', {gameId}));
     const move = lastWork(gameId, 'move'), isMoving = move?.state === 'running';
-    useEffect(() => void look(), [gameId, isMoving, entry!.executable]);
+    const {answer: storage, refusal, look} =
+        useAnswer(() => invoke('game_library_storage', {gameId}), [gameId, isMoving, entry!.executable]);
     useEffect(() => () => {
         if (move && !isMoving) readEnds.add(move.began);
     }, [move?.began, isMoving]);

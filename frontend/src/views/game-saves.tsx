@@ -1,6 +1,4 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {watch} from '../core/watch';
 import {ago, count, joined, size} from '../core/words';
 import type {Game} from '../library/games';
 import {exportFromCloud} from '../library/save-archives';
@@ -149,8 +147,7 @@ function TakenOut({save}: {save: CloudSave}) {
 export const hasSaves = ({id, entry}: Game) => id === gameWithSaves && !!entry;
 
 export function GameSaves() {
-    const {refusal, look} = useAnswer(lookAtSaves);
-    useEffect(() => watch(30, look), [isPlaying.value]);
+    const {refusal} = useAnswer(lookAtSaves, [isPlaying.value], 30);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
     const {enabled, deviceSync, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
     const obstacle = refusal.value || (isPlaying.value ? 'What you save now appears here after the game.'

@@ -1,8 +1,6 @@
-import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {ModSubscription} from '../core/records';
-import {watch} from '../core/watch';
 import {joined} from '../core/words';
 import {isInUse} from '../library/game-work';
 import type {Game} from '../library/games';
@@ -83,8 +81,7 @@ function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
 }
 
 export function ReviewedMods({game}: {game: Game}) {
-    const own = useAnswer(lookAtMods);
-    useEffect(() => watch(10, own.look), []);
+    const own = useAnswer(lookAtMods, [], 10);
     const mods = modsFor(game.id);
     return mods.length > 0 && (
         <section class="workshop-packs">

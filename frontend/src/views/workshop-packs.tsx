@@ -251,9 +251,9 @@ function PackRow({pack}: {pack: ListedPack}) {
 }
 
 export function WorkshopPacks({game}: {game: Game}) {
-    const own = useAnswer(lookAtSubscriptions), listed = useService(lookAtListings, []);
     const isArriving = Object.keys(changes.value).length > 0 || packs.value.some(({mine}) => mine?.changing);
-    useEffect(() => watch(isArriving ? 1 : 10, own.look), [isArriving]);
+    const own = useAnswer(lookAtSubscriptions, [isArriving], isArriving ? 1 : 10);
+    const listed = useService(lookAtListings, []);
     const refusal = own.refusal.value || listed.refusal.value;
     return (
         <section class="workshop-packs">
