@@ -1,6 +1,7 @@
 import type {ComponentChildren} from 'preact';
 import {signal, useComputed, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect} from 'preact/hooks';
+import {folded} from '../core/words';
 import {gameOf} from '../library/games';
 import {SearchField} from '../parts/search-field';
 import type {Person, Post} from './answers';
@@ -116,9 +117,9 @@ function steer(event: KeyboardEvent) {
 
 export function People({children}: {children?: ComponentChildren}) {
     useLayoutEffect(() => void (chosen.value || rows()[0]?.focus()), [!people.value]);
-    const text = query.value.trim().toLowerCase();
+    const text = folded(query.value.trim());
     const shown = [...personOf.value.values()].sort((a, b) => a.name.localeCompare(b.name, 'en'))
-        .filter(({handle, name}) => name.toLowerCase().includes(text) || handle.includes(text));
+        .filter(({handle, name}) => folded(name).includes(text) || handle.includes(text));
     return (
         <nav class="people" aria-label="People" onKeyDown={steer}>
             <SearchField label="Find people" text={query.value} look={text => (query.value = text)}

@@ -20,10 +20,7 @@ function day(time: number): string {
     return isTime(time) ? dates.format(time) : '';
 }
 
-export function clock(time: number): string {
-    const at = new Date(time);
-    return isTime(time) ? timeOfDay(at.getHours() * 60 + at.getMinutes()) : '';
-}
+export const clock = (time: number) => (isTime(time) ? timeOfDay(minutesInDay(time)) : '');
 
 /// A date in words may have small letters between its parts.
 const unixTime = (time: number | string) => (typeof time === 'string' ? Date.parse(time.toUpperCase()) : time);

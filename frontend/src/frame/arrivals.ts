@@ -64,7 +64,7 @@ async function open(target: LibraryTarget | null) {
 
 /// What is asked for offline waits in the core, which would ask for a sign-in.
 async function openTarget() {
-    if (account.value?.phase === 'offline') throw new Error('This opens as soon as you are online.');
+    if (account.peek()?.phase === 'offline') throw new Error('This opens as soon as you are online.');
     await open(await invoke('take_social_library_target'));
 }
 

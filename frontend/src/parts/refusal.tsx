@@ -60,9 +60,11 @@ function roomsOf(one: Element): Iterable<DOMRect> {
     return lines.getClientRects();
 }
 
-const numberOf = (kind: string) => (room: DOMRect) =>
-    [...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]).filter(({left, right, top, bottom}) =>
+function numberOf(kind: string) {
+    const rooms = [...document.querySelectorAll(kind)].flatMap(one => [...roomsOf(one)]);
+    return (room: DOMRect) => rooms.filter(({left, right, top, bottom}) =>
         left < room.right && right > room.left && top < room.bottom && bottom > room.top).length;
+}
 
 /// A click takes it away, also one on the refusal itself. It follows what it stands beside when the page changes. Where
 /// that goes by itself, it can still be read as a message; a dialog takes it along. `leave` makes way for another page.

@@ -44,9 +44,10 @@ addEventListener('keydown', ({key, ctrlKey, shiftKey}) => {
 
 /// In a low window they may cover what is to be pressed next. Escape takes the last one away, when it has nothing else
 /// to close.
-addEventListener('keydown', ({key, defaultPrevented: hasClosed}) => {
+addEventListener('keydown', ({key, target, defaultPrevented: hasClosed}) => {
     const isOver = document.querySelector(':modal, [popover=auto]:popover-open');
-    if (key !== 'Escape' || hasClosed || isTyping() || isOver) return;
+    const isInField = (target as Element).matches?.('input, textarea');       // which may just have let go of the focus
+    if (key !== 'Escape' || hasClosed || isInField || isOver) return;
     const last = told.peek().at(-1);
     if (last) dismiss(last);
 });
