@@ -20,7 +20,7 @@ constexpr std::size_t most_at_once = 50;
 constexpr std::chrono::seconds first_pause{30}, longest_pause{900};
 
 struct Telling {
-    std::string token;                                        // of whom to tell
+    community::Caller caller;                                 // of whom to tell
     std::vector<Observation> observations;                    // none: not now
 };
 
@@ -32,7 +32,7 @@ Telling next_telling(Core& core) {
         sync.session = session;
         sync.told.clear();
     }
-    Telling telling{*caller->token, pending_observations(*core.progress->journal, sync.told)};
+    Telling telling{*caller, pending_observations(*core.progress->journal, sync.told)};
     if (!telling.observations.empty()) sync.next_attempt = steady_now() + first_pause;      // others may come meanwhile
     return telling;
 }
@@ -44,7 +44,7 @@ void record(AccountSync& sync, const Telling& telling, bool is_told) {
         sync.pause = std::min(sync.pause * 2, longest_pause);
         return;
     }
-    if (sync.session == community::session_tag(telling.token))
+    if (sync.session == community::session_tag(*telling.caller.token))
         for (auto& one : telling.observations) sync.told.emplace(one.game_id, one.achievement_id);
     sync.message = "Automatic achievements synced to your connected account.";
     sync.pause = first_pause;
@@ -72,10 +72,8 @@ void sync_automatic_achievements(Store& store, net::Client& client) {
     Telling telling;
     if (auto core = store.lock()) telling = next_telling(**core);
     if (telling.observations.empty()) return;
-    const auto answer = community::send_community_request(
-        client, community::collectibles,
-        {"progress-sync", progress_sync_request(telling.observations), telling.token});
-    if (!answer) (void)community::is_renewed_after(answer.error(), store, telling.token);
+    const auto answer = community::call_community_area(client, store, community::collectibles, telling.caller,
+                                                       "progress-sync", progress_sync_request(telling.observations));
     if (auto core = store.lock()) record((*core)->progress->sync, telling, answer.has_value());
 }
 

@@ -162,7 +162,7 @@ Result<AccountStatus> Account::begin_browser_sign_in(bool remember) {
     const auto sign_in = std::make_shared<BrowserSignIn>(std::move(prepared));
     auto account = TRY(state.lock());
     std::stop_source cancelled;
-    const auto ticket = TRY(begin_sign_in(*account, {SignIn::By::browser, {}, sign_in->link, cancelled}));
+    const auto ticket = TRY(begin_sign_in(*account, {{}, sign_in->link, cancelled}));
     account->error.reset();
 
     sign_ins.remove_if([](const Worker& ended) { return !ended.running(); });
@@ -206,9 +206,10 @@ Result<std::string> Account::browser_sign_in_link() {
 Result<AccountStatus> Account::cancel_sign_in() {
     auto core = TRY(store.lock());
     auto account = TRY(state.lock());
+    std::optional<Awaited> forgotten;
     if (phase_of(*core, *account) == Phase::checking) {
         TRY(files.forget_remembered_account());
-        account->awaited.reset();
+        forgotten = std::exchange(account->awaited, std::nullopt);
         account->receipt.reset();
     }
     drop_sign_in(*account);
@@ -216,6 +217,7 @@ Result<AccountStatus> Account::cancel_sign_in() {
     account.release();
     core.release();
     notify_account_changed();
+    if (forgotten) service.revoke_authorization(forgotten->account.authorization_id, forgotten->account.refresh_token);
     return account_status();
 }
 
@@ -343,7 +345,7 @@ Result<> Account::refresh_remembered_sign_in() {
         const auto now = TRY(state.lock());
         const auto account = remembered_account(*core, *now);
         if (!account || now->is_in_browser()) return fail("Sign-in was cancelled or replaced.");
-        return std::pair(*account, TRY(begin_sign_in(*now, {SignIn::By::renewal})));
+        return std::pair(*account, TRY(begin_sign_in(*now, SignIn())));
     };
     const auto [account, ticket] = TRY(begin());
     const auto refresh = [&]() -> Result<> {
@@ -426,7 +428,7 @@ Account::Account(Store& store, Connection& connection, std::shared_ptr<const net
                  AccountFiles files, Emit emit)
     : store(store), connection(connection), files(std::move(files)), emit(std::move(emit)), site(endpoints->site),
       service(endpoints, exit.get_token()), at_start(connection.begin_connection_attempt().value_or(nullptr)) {
-    if (auto account = state.lock()) (*account)->under_way = {SignIn::By::start, at_start};
+    if (auto account = state.lock()) (*account)->under_way = SignIn{at_start, {}, {}};
     if (auto core = store.lock()) (*core)->sessions->renewer = this;
 }
 

@@ -73,23 +73,21 @@ private:
 
     // The sign-in that is under way. Whatever makes its work worthless ends it, and then that changes nothing any more.
     struct SignIn {
-        enum class By : std::uint8_t { start, browser, renewal };
-        By by = By::start;
         Ticket ticket;
-        std::string link = {};                                // for the browser
-        std::stop_source cancelled = {};
+        std::string link;                                     // for the browser; empty: by what is remembered
+        std::stop_source cancelled;
     };
     // The sign-in of an earlier start, until the service has renewed or refused it.
     struct Awaited {
         Remembered account;
-        std::string reason = {};                              // why it still waits
+        std::string reason;                                   // why it still waits
     };
     struct State {
         std::optional<SignIn> under_way;
         std::optional<Awaited> awaited;
         std::optional<OfflineReceipt> receipt;
         std::optional<std::string> error;
-        bool is_in_browser() const { return under_way && under_way->by == SignIn::By::browser; }
+        bool is_in_browser() const { return under_way && !under_way->link.empty(); }
     };
     Phase phase_of(const Core& core, const State& account) const;
     bool is_offline(const Core& core, const State& account) const;
