@@ -1,6 +1,6 @@
 import {signal} from '@preact/signals';
 import {useAnswer} from '../core/answer';
-import {account} from '../core/state';
+import {privateAddress} from '../core/state';
 import {Button} from '../parts/button';
 import {ask, closeDialog, confirm, prepareClose} from '../parts/dialog';
 import {Film} from '../parts/film';
@@ -36,9 +36,9 @@ function TakeBack({clip, other}: {clip: Clip; other: string}) {
 
 function Watch({clip, other}: {clip: Clip; other: string}) {
     const posts = conversationOf.value.get(other)?.posts, now = posts?.find(post => post.clip?.id === clip.id)?.clip;
-    const why = obstacle(now ?? clip, other), of = `${clipTagOf.value[other]}/${account.value?.accountKey}/${clip.id}`;
-    return why ? <p role="status">{why}</p>
-        : <Film address={`raradu-private://localhost/${of}/message-clip/full`} poster="" label={clip.title} />;
+    const why = obstacle(now ?? clip, other);
+    const address = privateAddress(clipTagOf.value[other]!, clip.id, 'message-clip/full');
+    return why ? <p role="status">{why}</p> : <Film address={address} poster="" label={clip.title} />;
 }
 
 const show = ({clip, other, isMine}: ClipProps) => ask(clip.title, (

@@ -137,22 +137,20 @@ export function open(handle: string) {
 /// they were written, and each once.
 const turnOf = (to: string) => `sends to ${to}`;
 
-const enqueue = (to: string, message: Message): Promise<unknown> =>
-    navigator.locks.request(turnOf(to), () => post(to, message));
-
-function begin(to: string, content: {text: string; clip?: Clip}, draft: string) {
-    const message = {...content, requestKey: crypto.randomUUID()};
-    put(to, {draft, outgoing: [...letterTo(to).outgoing, message]});
-    return enqueue(to, message);
+/// Behind all others, also when it was refused before.
+function enqueue(to: string, message: Message, change: Partial<Letter> = {}): Promise<unknown> {
+    const others = letterTo(to).outgoing.filter(one => one.requestKey !== message.requestKey);
+    put(to, {...change, outgoing: [...others, message]});
+    return navigator.locks.request(turnOf(to), () => post(to, message));
 }
 
 export async function send(to: string) {
     const text = letterTo(to).draft.trim();
-    if (text) await begin(to, {text}, '');
+    if (text) await enqueue(to, {text, requestKey: crypto.randomUUID()}, {draft: ''});
 }
 
 /// What the player is writing waits.
-export const sendClip = (to: string, clip: Clip) => begin(to, {text: '', clip}, letterTo(to).draft);
+export const sendClip = (to: string, clip: Clip) => enqueue(to, {text: '', clip, requestKey: crypto.randomUUID()});
 
 /// Then nobody can watch it any more.
 export async function takeBack(to: string, clip: Clip) {
@@ -164,11 +162,7 @@ export async function takeBack(to: string, clip: Clip) {
 export const drop = (to: string, requestKey: string) =>
     put(to, {outgoing: letterTo(to).outgoing.filter(one => one.requestKey !== requestKey)});
 
-export function sendAgain(to: string, {refusal: _, ...message}: Message) {
-    drop(to, message.requestKey);
-    put(to, {outgoing: [...letterTo(to).outgoing, message]});
-    return enqueue(to, message);
-}
+export const sendAgain = (to: string, {refusal: _, ...message}: Message) => enqueue(to, message);
 
 /// What was on its way when its window ended. As long as any window sends to somebody, theirs can wait.
 export function sendRest() {

@@ -126,8 +126,9 @@ const nextEvening = () => atTimeOfDay(startOfDayIn(1), 20 * 60);
 /// A page on which something is filled in. What it is about may change meanwhile: that stays as the player has it.
 export function Form(props: Props) {
     const {area, purpose, item, postId} = props, {heading, fields, word} = asked(props), id = item?.id ?? 'new';
-    const form = useRef<HTMLFormElement>(null), place = placeOf(area, id, `${purpose} ${postId ?? ''}`);
     const isChange = purpose === 'change', canChange = isChange || purpose === 'write' && !!area.verbs.change;
+    const form = useRef<HTMLFormElement>(null);
+    const place = canChange ? placeOfText(area, id) : placeOf(area, id, `${purpose} ${postId ?? ''}`);
     const isDraft = !!area.verbs.save && (purpose === 'write' || isChange && !!item!.draft);
     const mine = writtenAt(place), sent = canChange ? undefined : mine?.tried;
     const begun: Fields = isChange ? textsOf(item!)

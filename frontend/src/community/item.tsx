@@ -1,6 +1,7 @@
 import {useSignal, type ReadonlySignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
+import type {Refusal} from '../core/api';
 import {isByKeyboard, isTyping, nextFrame} from '../core/keyboard';
 import {followed, goInstead, path, place, place2, returnTo} from '../core/route';
 import {Button} from '../parts/button';
@@ -10,6 +11,7 @@ import {Unshown} from '../parts/unshown';
 import {areas, creators, people, type Area} from './areas';
 import {Form, type Purpose} from './form';
 import {Head, Parts, Posts, Text, type Props} from './item-content';
+import {isGone} from './items';
 import {isWhole, itemOf, lookAtItem} from './known';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
@@ -19,16 +21,21 @@ import './item.css';
 
 const purposes: Purpose[] = ['change', 'add', 'report'];
 
-/// The first post that was new when the player came; what arrives while they look needs no mark.
+/// The first post that was new when the player came; what arrives while they look needs no mark. `isRemoved` once the
+/// service has said so.
 function useNews(area: Area, id: string) {
-    const news = useSignal<string | null>(null);
+    const news = useSignal<string | null>(null), isRemoved = useSignal(false);
     const look = async () => {
         if (id === 'new') return;
-        const unread = await lookAtItem(area, id), posts = itemOf(area, id)?.posts ?? [];
+        const unread = await lookAtItem(area, id).catch((refusal: Refusal) => {
+            isRemoved.value ||= isGone(refusal);
+            throw refusal;
+        });
+        const posts = itemOf(area, id)?.posts ?? [];
         recognise(area, id);
         news.value ??= unread && posts.filter(({mine}) => !mine).at(-unread)?.id || '';
     };
-    return {news: news.value ?? '', look};
+    return {news: news.value ?? '', isRemoved: isRemoved.value, look};
 }
 
 /// Shows a part of the page, once that is drawn and the page has found its own place. Whoever comes back to what a link
@@ -54,8 +61,8 @@ function useShown(linked: string, news: string) {
     return page;
 }
 
-/// What the player was writing about something that is gone.
-function Unsent({area, id}: {area: Area; id: string}) {
+/// What the player was writing about something that does not show. Once that is gone, it can be something new.
+function Unsent({area, id, isRemoved}: {area: Area; id: string; isRemoved: boolean}) {
     const text = unsentAbout(area, id)?.text;
     const write = () => {
         writeAnew(area, id);
@@ -64,7 +71,7 @@ function Unsent({area, id}: {area: Area; id: string}) {
     return text ? (
         <>
             <label class="field">Not sent<textarea readOnly rows={8} value={text} /></label>
-            {area.verbs.write && !unsentAbout(area, 'new') && (
+            {isRemoved && area.verbs.write && !unsentAbout(area, 'new') && (
                 <footer class="buttons"><Button onClick={write}>{area.words.write}</Button></footer>
             )}
         </>
@@ -104,15 +111,16 @@ function Whole({area, item, isWhole, linked, news, refusal, look}: WholeProps) {
 /// what of it was linked to.
 function Opened({area, id}: {area: Area; id: string}) {
     const [, , , what = '', postId] = path.value.split('/'), item = itemOf(area, id), last = useRef(item);
-    const {news, look: lookHere} = useNews(area, id), {refusal, look} = useAnswer(lookHere, [area, id], 20);
+    const {news, isRemoved, look: lookHere} = useNews(area, id);
+    const {refusal, look} = useAnswer(lookHere, [area, id], 20);
     const isNew = place2.value === 'new', isThere = isWhole(area, id);
     /// What was new is published by now, and the player has not written on.
     const isOut = isNew && item && !item.draft && !writtenAt(placeOfText(area, id));
     const purpose = isNew ? !isOut && 'change' : purposes.find(one => one === what);
     last.current = item ?? last.current;
-    const isGone = !item && !!last.current;
+    const hasLeft = !item && !!last.current;
     // A change may have found it gone; why, the service tells here.
-    useEffect(() => void (isGone && !refusal.peek() && look()), [isGone]);
+    useEffect(() => void (hasLeft && !refusal.peek() && look()), [hasLeft]);
     if (id === 'new') return <Form area={area} purpose="write" />;
     if (!item || purpose && !isThere)
         return (
@@ -122,7 +130,7 @@ function Opened({area, id}: {area: Area; id: string}) {
                         {area.list && <a class="button plain" href={`#${area.list}`}>{area.words.title}</a>}
                     </Unshown>
                 ) : <Progress label="It is on its way" />}
-                {refusal.value && <Unsent area={area} id={last.current?.id ?? id} />}
+                {refusal.value && <Unsent area={area} id={last.current?.id ?? id} isRemoved={isRemoved || hasLeft} />}
             </div>
         );
     if (purpose) return <Form area={area} purpose={purpose} item={item} postId={postId} />;

@@ -2,7 +2,7 @@
 // its revisions. A new text goes on as a change of what it has become, as soon as the service has answered.
 import {batch} from '@preact/signals';
 import {Refusal} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {isSame} from '../core/equal';
 import {ownedByPlayer} from '../core/state';
 import type {Area, Verb} from './areas';
 import {isGone, isRefused, type Item} from './items';
@@ -42,8 +42,6 @@ export const keepMine = (area: Area, id: string) =>
     put(placeOfText(area, id), {fields: textAt(area, id)!.fields, revision: itemOf(area, id)!.revision});
 
 // --- Sending
-
-const isSame = (one: Fields, other: Fields) => keepEqual(one, {...other}) === one;
 
 /// All that the service is told, whatever of it the player has changed.
 function wholeText({fields}: Area, known: Item | undefined, text: Fields): Fields {

@@ -13,3 +13,6 @@ export function keepEqual<Value>(old: unknown, value: Value): Value {
     }
     return isSame ? (old as Value) : value;
 }
+
+/// `keepEqual` changes what it is given, so it gets a copy.
+export const isSame = (one: unknown, other: unknown) => one === other || keepEqual(one, structuredClone(other)) === one;

@@ -14,6 +14,10 @@ export const accountRefusal = signal('');
 /// The account of whoever is signed in.
 export const player = computed(() => (account.value?.phase === 'signed-in' ? account.value.accountKey : null));
 
+/// Of a picture or film that not everybody may see, for this session alone. `what` is "draft/thumbnail" or the like.
+export const privateAddress = (sessionTag: string, id: string, what: string) =>
+    `raradu-private://localhost/${sessionTag}/${account.value?.accountKey}/${id}/${what}`;
+
 /// For what belongs to whoever is signed in: the next one sees nothing of it.
 export function ownedByPlayer<Value>(empty: Value) {
     const owned = signal(empty);

@@ -1,7 +1,6 @@
 // The library's layout follows the player's account, as long as sync is on.
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
-import {keepEqual} from '../core/equal';
 import * as memory from '../core/memory';
 import {queue} from '../core/queue';
 import {list, orNull, received, record, text, wholeList} from '../core/received';
@@ -36,8 +35,6 @@ export const ownCollections = computed((): Collections => {
         ...one, games: games.filter(([, choices]) => choices.collections.includes(one.id)).map(([id]) => id),
     }));
 });
-
-export const isSame = (here: unknown, there: unknown) => keepEqual(here, structuredClone(there)) === here;
 
 /// All of them, for one of the two sides takes the other's place.
 const layoutOfAccount = record<Layout>({

@@ -1,7 +1,7 @@
 // What a creator writes about a game to come. This computer keeps the text until it is saved, also over a restart.
 import {signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {isSame} from '../core/equal';
 import {list, number, orNone, received, record, text} from '../core/received';
 import type {EditorContext, ListingDraft, ListingForm, Workspace} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
@@ -52,8 +52,6 @@ function shaped<Value>(like: Value, from: unknown): Value {
         [name, name in lists ? lists[name as keyof typeof lists](given[name]) ?? one : shaped(one, given[name])]);
     return {...given, ...Object.fromEntries(members)} as Value;
 }
-
-const isSame = (one: unknown, other: unknown) => one === other || keepEqual(one, structuredClone(other)) === one;
 
 /// What the player has changed since `base`, on top of what others made of that meanwhile.
 export function merged<Value>(mine: Value, base: Value | undefined, theirs: Value | undefined): Value {

@@ -1,6 +1,7 @@
 import {useAnswer} from '../core/answer';
+import {isSame} from '../core/equal';
 import {count} from '../core/words';
-import {isSame, lookAtAccount, ownCollections, sync, syncStatus, type Collections} from '../library/layout-sync';
+import {lookAtAccount, ownCollections, sync, syncStatus, type Collections} from '../library/layout-sync';
 import {Button} from '../parts/button';
 import {ask, prepareClose, prepareQuestion} from '../parts/dialog';
 import './choose-layout.css';

@@ -3,7 +3,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import type {Audience, ProfileItem} from '../core/records';
-import {account} from '../core/state';
+import {account, privateAddress} from '../core/state';
 import * as profile from '../library/own-profile';
 import {uploads} from '../library/uploads';
 import {Button} from '../parts/button';
@@ -79,7 +79,7 @@ export function OwnProfile({title = 'On your profile'}) {
     if (!answer.value?.images.length && !answer.value?.films.length) return refused || null;
     const {profile: name, images, films, sessionTag} = answer.value;
     const remove = (...what: Parameters<typeof profile.remove>) => () => profile.remove(...what).then(look);
-    const address = (id: string) => `raradu-private://localhost/${sessionTag}/${accountKey}/${id}/profile/full`;
+    const address = (id: string) => privateAddress(sessionTag, id, 'profile/full');
     return (
         <section>
             <h2>

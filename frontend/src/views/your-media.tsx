@@ -3,7 +3,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke, listen, mediaSource} from '../core/api';
 import type {Draft, Upload, UploadSelection, Workspace} from '../core/records';
-import {account} from '../core/state';
+import {privateAddress} from '../core/state';
 import {size} from '../core/words';
 import {projectOf} from '../library/catalogue';
 import * as media from '../library/uploads';
@@ -94,8 +94,7 @@ function Sent({upload}: {upload: Upload}) {
 
 /// Drafts are private: their addresses hold for this session and this account only.
 function DraftTile({draft: {id, name, kind, projectId}, session}: {draft: Draft; session: string}) {
-    const address = (size: 'full' | 'thumbnail') =>
-        `raradu-private://localhost/${session}/${account.value!.accountKey}/${id}/draft/${size}`;
+    const address = (size: 'full' | 'thumbnail') => privateAddress(session, id, `draft/${size}`);
     const show = () => ask(name, kind === 'video' ? <Film address={address('full')} poster="" label={name} />
         : <img class="shown" src={mediaSource(address('full'))} alt={name} />);
     return (
