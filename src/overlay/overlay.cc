@@ -87,12 +87,13 @@ Result<> Overlay::toggle_overlay(bool preview) {
 }
 
 Result<> Overlay::toggle(bool preview) {
-    const auto open = shell.window(window);
+    auto open = shell.window(window);
     if (open && open->focused) return close();
     const auto front = desktop.front();
     if (account.phase() != "signed-in") return fail("Sign in to Tolvu before opening the overlay.");
     TRY(check_online("Sign in to Tolvu and enable online features before opening the overlay."));
     if (!preview) return open_over_game(front, open);
+    if (open && open->holds_input) shell.destroy(window), open.reset();       // it shows above its game only
     return open ? (show(), Result<>()) : open_preview();
 }
 

@@ -29,8 +29,7 @@ void DrawnPointer::take_shape(GdkCursor* cursor) {
 }
 
 void DrawnPointer::show(GdkCursor* cursor, int x, int y) {
-    const Ref<GdkCursor> usual(gdk_cursor_new_from_name(gtk_widget_get_display(window), "default"));
-    if (!cursor) cursor = shape ? shape.get() : usual.get();
+    if (!cursor) cursor = usual.get();
     if (cursor && cursor != shape.get()) take_shape(cursor);
     if (!picture) return;
     gtk_window_move(GTK_WINDOW(window), x - int(hot_x), y - int(hot_y));

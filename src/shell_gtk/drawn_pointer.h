@@ -17,6 +17,7 @@ private:
     void take_shape(GdkCursor* cursor);
 
     GtkWidget* const window = gtk_window_new(GTK_WINDOW_POPUP);
+    const Ref<GdkCursor> usual{gdk_cursor_new_from_name(gtk_widget_get_display(window), "default")};
     Ref<GdkCursor> shape;
     std::unique_ptr<cairo_surface_t, FreedBy<cairo_surface_destroy>> picture;
     double hot_x = 0, hot_y = 0;                              // what of it points

@@ -60,7 +60,7 @@ void HeldInput::hold_for(GtkWindow* window, GtkWidget* its_page) {
     frame = window;
     page = its_page;
     last_used = steady_now();
-    has_hung = false;
+    if (has_hung.exchange(false)) give_back();                // what was cut off is of no use to this one
     is_held = false;                                          // what is still kept for nobody becomes this one's
     look_in(soon);
 }
@@ -205,7 +205,9 @@ void HeldInput::rest() {
 // Who hangs with all keys and the whole screen would leave the player nothing, not even another program. The server takes
 // what a window holds once that is hidden.
 void HeldInput::watch_over() {
-    watch.start("tolvu-held-keys", [this, window = xcb_window_t(number_of(frame))](std::stop_token stop) {
+    if (!keeper) keeper = make_keeper();                      // by then it may have them
+    const auto next = xcb_window_t(gdk_x11_window_get_xid(keeper));
+    watch.start("tolvu-held-keys", [this, next, window = xcb_window_t(number_of(frame))](std::stop_token stop) {
         constexpr int most = 5;                               // seconds
         unsigned last = looks;
         int silent = 0;
@@ -215,7 +217,7 @@ void HeldInput::watch_over() {
         }
         has_hung = true;
         const platform::X11Connection x;
-        xcb_unmap_window(x, window);
+        for (const auto holder : {window, next}) xcb_unmap_window(x, holder);
         xcb_flush(x);
         if (devices) devices->cut_off();
     });

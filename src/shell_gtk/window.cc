@@ -257,6 +257,7 @@ void Window::show() {
 
 void Window::focus() {
     if (options.holds_input) {
+        if (!gtk_widget_get_visible(GTK_WIDGET(frame))) return;               // it would hold them unseen
         gdk_window_raise(gtk_widget_get_window(GTK_WIDGET(frame)));
         return input.hold_for(frame, GTK_WIDGET(view));
     }

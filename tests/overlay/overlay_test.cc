@@ -55,6 +55,15 @@ TEST_CASE("a game that fills the screen keeps the focus below the overlay, which
     show_game();
     CHECK(soon([&] { return gamer.overlay() == over_all; }));
 
+    // In the settings it shows how it looks, not what waits for the game.
+    gamer.show(std::to_string(::getpid()), 3);
+    REQUIRE(soon([&] { return gamer.overlay() == "0,0 1920x1080"; }));
+    CHECK(gamer("overlay_preview") == "null");
+    CHECK(gamer.overlay().ends_with("focused"));
+    CHECK(gamer.overlay() != over_all);
+    CHECK(gamer("overlay_preview") == "null");
+    show_game();
+
     // Smaller now, it gets one beside which the player can use other programs; and so it is once more.
     gamer.show(game);
     REQUIRE(gamer.press_until([&] { return gamer.overlay().empty(); }));
