@@ -617,7 +617,11 @@ TEST_CASE("a window gets keys and clicks above a game that keeps the focus, also
         if (taken != nothing) {
             CHECK(comes([&] { return !shell.window("holds")->visible; }));
             shell.show("holds");
-            REQUIRE(comes([&] { return run_script(view, "return document.hasFocus()") == "true"; }));
+            const auto hears = [&] {                          // the page may not have noticed that it was gone
+                type({"key", "h"});
+                return run_script(view, "return heard").ends_with("h");
+            };
+            REQUIRE(comes(hears));
             told = front().title;
         }
 
