@@ -3,7 +3,7 @@ import {test} from 'node:test';
 import {h, render} from 'preact';
 import {act} from 'preact/test-utils';
 import type {ListingForm, MarketplaceRequest} from '../src/core/records';
-import type {Build} from '../src/library/builds';
+import type {Build} from '../src/marketplace/builds';
 import {soon} from './soon';
 
 /// As much of a window as modules ask for while they load.
@@ -64,7 +64,7 @@ function standIn() {
 const publish = {action: 'preview-publish', title: 'Paper Boats 3', data: {buildId: 'b', áé: '\u{1f600}\u0001'}};
 
 test('a change is told apart as the service does it, whatever is in it', async () => {
-    const {hashOf} = await import('../src/library/requests');
+    const {hashOf} = await import('../src/marketplace/requests');
     const data = {b: [{d: 'ü\u{1f600}\u0001"', c: 2}], a: {z: true, y: ''}};
     // Of listing-save, a line feed and {"a":{"y":"","z":true},"b":[{"c":2,"d":"ü😀\\u0001\\""}]}.
     equal(await hashOf('listing-save', data), '1502af56da5d6662deb4a6e25fae45a0d7d370a170ea05bf6e9205b274cbf2d8');
@@ -72,7 +72,7 @@ test('a change is told apart as the service does it, whatever is in it', async (
 
 test('pressing again repeats a change in doubt, and once it is settled makes a new one', async () => {
     const core = standIn();
-    const {change, lookAtRequests, requests, subjectOf} = await import('../src/library/requests');
+    const {change, lookAtRequests, requests, subjectOf} = await import('../src/marketplace/requests');
     core.lost = 'preview-publish';
     await rejects(() => change(publish), /No answer/);
     await rejects(() => change(publish), /No answer/);
@@ -87,7 +87,7 @@ test('pressing again repeats a change in doubt, and once it is settled makes a n
 });
 
 test('a change that never arrived waits for the player, and one that did is settled by itself', async () => {
-    const {change, remove, requests, settleRequests, undecided} = await import('../src/library/requests');
+    const {change, remove, requests, settleRequests, undecided} = await import('../src/marketplace/requests');
     const core = standIn();
     core.lost = 'preview-publish';
     core.unheard = 'build-submit';
@@ -101,7 +101,7 @@ test('a change that never arrived waits for the player, and one that did is sett
 });
 
 test('what the player wrote stands on top of what others changed meanwhile', async () => {
-    const {emptyForm, merged} = await import('../src/library/listings');
+    const {emptyForm, merged} = await import('../src/marketplace/listings');
     const form = (members: Partial<ListingForm['document']>): ListingForm =>
         ({...emptyForm, document: {...emptyForm.document, ...members}});
     const base = form({title: 'Boats', summary: 'Small', platforms: ['Windows']});
@@ -140,7 +140,7 @@ test('a text is kept until it is saved, also when the right to keep it has ended
         title: 'Boats', trailer: 'a', platforms: 'none', projects: [7, ...projects], compatibility: [null, ...fits, {}],
     }});
     const {editor, isChanged, keepRefusal, keepText, keptAt, openEditor, unsavedIn, write} =
-        await import('../src/library/listings');
+        await import('../src/marketplace/listings');
     await openEditor('space', 'boats');
     const {form} = editor.value!.draft;
     const title = (title: string) => write({...form, document: {...form.document, title}});
@@ -174,7 +174,7 @@ test('a text is kept until it is saved, also when the right to keep it has ended
 
 test('what is saved late disturbs nobody who went on, and is not done for somebody else', async () => {
     const core = standIn(), texts = keepTexts({revision: 1, document: {title: 'Boats'}});
-    const {editor, keepRefusal, openEditor, saveListing, write} = await import('../src/library/listings');
+    const {editor, keepRefusal, openEditor, saveListing, write} = await import('../src/marketplace/listings');
     const {account} = await import('../src/core/state'), {saveAllTyped} = await import('../src/parts/typed');
     const {marketplace_request} = answers, listingId = 'boats';
     /// Answers once the next request is on its way, with what lets it arrive.
@@ -204,7 +204,7 @@ test('what is saved late disturbs nobody who went on, and is not done for somebo
 
     texts.isFull = false;
     rename('Kites');
-    const {change} = await import('../src/library/requests');
+    const {change} = await import('../src/marketplace/requests');
     isSent = nextRequest();
     const second = saveListing();
     arrive = await isSent;
@@ -218,7 +218,7 @@ test('what is saved late disturbs nobody who went on, and is not done for somebo
 
 test('a listing that is found late does not take the place of one that was opened since', async () => {
     keepTexts({revision: 1, document: {title: 'Boats'}});
-    const {editor, openListing} = await import('../src/library/listings');
+    const {editor, openListing} = await import('../src/marketplace/listings');
     const found: Record<string, (answer: object) => void> = {};
     answers.marketplace_request = ({data: {id}}) => new Promise(done => (found[id] = done));
     const opened = ['boats', 'kites'].map(openListing);
@@ -236,7 +236,7 @@ const target = (publicationId: string) =>
 
 test('previews are installed one after another, and one that was ended is no refusal', async () => {
     const {followPreviews, install, play, standing, stopAllWork, stopWork, works} =
-        await import('../src/library/previews');
+        await import('../src/marketplace/previews');
     followPreviews();
     const begun: string[] = [], pending: ((refusal: string) => void)[] = [];
     const hear = (publicationId: string) => {
@@ -298,7 +298,7 @@ const libraryWhile = (played: string[]) => ({
 });
 
 test('a preview that is taken back stays where it can be stopped, as long as it is played', async () => {
-    const {lookAtPreviews, previews} = await import('../src/library/previews');
+    const {lookAtPreviews, previews} = await import('../src/marketplace/previews');
     const {refresh} = await import('../src/core/state');
     let offered = ['a', 'b', 'c'], played = ['b'];
     answers = {
@@ -322,7 +322,7 @@ test('a preview that is taken back stays where it can be stopped, as long as it 
 });
 
 test('a preview that has ended can be played again, also while the service tells nothing of it', async () => {
-    const {usePreview} = await import('../src/parts/preview');
+    const {usePreview} = await import('../src/marketplace/preview-standing');
     const {refresh} = await import('../src/core/state');
     const boats = target('b');
     let isAway = false, played = ['b'], now: ReturnType<typeof usePreview>;
@@ -353,7 +353,7 @@ test('a preview that has ended can be played again, also while the service tells
 });
 
 test('whoever has signed out hears at the end that a preview may still run', async () => {
-    const {isPlayed} = await import('../src/library/previews');
+    const {isPlayed} = await import('../src/marketplace/previews');
     const {account, follow, isLoaded} = await import('../src/core/state');
     let played = ['b'];
     const state = {phase: 'signed-in', accountKey: 'a'};
@@ -378,7 +378,7 @@ test('whoever has signed out hears at the end that a preview may still run', asy
 });
 
 test('a build goes on from wherever it was left, and asks for its package only when that has not arrived', async () => {
-    const {chosen, finish, publishZip, underWay, stopSending} = await import('../src/library/builds');
+    const {chosen, finish, publishZip, underWay, stopSending} = await import('../src/marketplace/builds');
     const steps: string[] = [];
     const of = {title: 'Boats', target: {...target(''), spaceId: 's', listingRevision: 1, ownershipRevision: 1}};
     const core = standIn(), {marketplace_request} = answers;
@@ -427,7 +427,7 @@ test('a build goes on from wherever it was left, and asks for its package only w
         'preview-publish']);
     revision = chosenFor = 1;
 
-    const {settleRequests} = await import('../src/library/requests');
+    const {settleRequests} = await import('../src/marketplace/requests');
     core.lost = 'build-reserve';                              // only the answer would have told the build's id
     chosen.value = {target: of.target, selection} as unknown as typeof chosen.value;
     await rejects(() => publishZip(of, '4'), /No answer/);

@@ -1,7 +1,7 @@
 import {deepEqual, rejects} from 'node:assert/strict';
 import {test} from 'node:test';
 import './page';
-import {cancel, checkUploads, chooseFile, lookAtUploads, resumeWithFile} from '../src/library/uploads';
+import {cancel, checkUploads, chooseFile, lookAtUploads, resumeWithFile} from '../src/marketplace/uploads';
 
 const file = {name: 'film.mp4', kind: 'video', mime: 'video/mp4', sizeBytes: 100, sha256: 'a'};
 

@@ -11,7 +11,7 @@ import {queries} from '../library/catalogue';
 import {countFailed} from '../library/downloads';
 import {gameOf} from '../library/games';
 import {gamingBrowser, stopGame} from '../library/play';
-import {idOf, previewOf} from '../library/previews';
+import {idOf, previewOf} from '../marketplace/previews';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
 import {newCollection} from '../views/collection-form';

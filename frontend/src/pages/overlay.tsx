@@ -14,11 +14,11 @@ import {Button} from '../parts/button';
 import {Choice, Empty} from '../parts/controls';
 import {openPage} from '../parts/open-page';
 import {shortcutName} from '../parts/shortcut-name';
-import {OverlayCaptures} from '../views/overlay-captures';
-import {OverlayGame} from '../views/overlay-game';
-import {OverlayNotes} from '../views/overlay-notes';
-import {OverlayPicture} from '../views/overlay-picture';
-import {beginToSend} from '../views/overlay-share';
+import {OverlayCaptures} from '../views/overlay/captures';
+import {OverlayGame} from '../views/overlay/game';
+import {OverlayNotes} from '../views/overlay/notes';
+import {OverlayPicture} from '../views/overlay/picture';
+import {beginToSend} from '../views/overlay/share';
 import './overlay.css';
 
 type Place = 'game' | 'captures' | 'friends' | 'notes' | 'picture';

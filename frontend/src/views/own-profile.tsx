@@ -5,7 +5,7 @@ import {invoke} from '../core/api';
 import type {Audience, ProfileItem} from '../core/records';
 import {account, privateAddress} from '../core/state';
 import * as profile from '../library/own-profile';
-import {uploads} from '../library/uploads';
+import {uploads} from '../marketplace/uploads';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
 import {ask, confirm, prepareClose} from '../parts/dialog';

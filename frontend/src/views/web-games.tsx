@@ -12,8 +12,8 @@ import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {attempt} from '../parts/refusal';
 import {Covers} from './game-list';
-import {GameRecordings, hasCaptures, useRecordings} from './game-recordings';
-import {clearWebGames} from './settings-web-games';
+import {GameRecordings, hasCaptures, useRecordings} from './game/recordings';
+import {clearWebGames} from './settings/web-games';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
 

@@ -1,0 +1,61 @@
+import {useAnswer} from '../../core/answer';
+import {invoke} from '../../core/api';
+import type {LoadOrderChange} from '../../core/records';
+import {runningOf} from '../../core/state';
+import {count, joined} from '../../core/words';
+import {withAdvice} from '../../library/mods';
+import {changes, gameWithPacks, installedPacks} from '../../library/workshop';
+import {Button} from '../../parts/button';
+import {MoveButtons} from '../../parts/move-buttons';
+import './load-order.css';
+
+/// Which pack shows where two replace the same textures. The game keeps the order itself, and takes new packs into it
+/// when it starts.
+export function LoadOrder() {
+    const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}),
+        [installedPacks.value, changes.value, runningOf.value.has(gameWithPacks)], 10);
+    if (!answer.value) {
+        return refusal.value ? <section><h2>Order</h2><p class="soft">{withAdvice(refusal.value)}</p></section> : null;
+    }
+    const {revision, packs, pending, needsGameSetup, canUndo} = answer.value;
+    if (!packs.length && !pending && !needsGameSetup) return null;
+    const change = async (change: LoadOrderChange) => {
+        try {
+            answer.value = await invoke('workshop_load_order', {request: {revision, change}});
+        } catch (refused) {
+            await look();                                     // so that the next try goes by what holds now
+            throw refused;
+        }
+    };
+    return (
+        <section class="load-order">
+            <h2>
+                Order
+                {canUndo && <Button kind="quiet" act={() => change({operation: 'undo'})}>Undo</Button>}
+            </h2>
+            {packs.length > 1 && <p class="soft">Where two change the same thing, the upper one shows.</p>}
+            {packs.length > 0 && (
+                <ol>
+                    {packs.map(({listingId, title, version, enabled}, at) => {
+                        const move = (to: number) =>
+                            change({operation: 'move', listingId, direction: to < at ? 'higher' : 'lower'});
+                        return (
+                            <li key={listingId}>
+                                <b>{at + 1}</b>
+                                <span>
+                                    {title}
+                                    <small>{joined(' · ', version, !enabled && 'switched off in the game')}</small>
+                                </span>
+                                <MoveButtons title={title} at={at} last={packs.length - 1} move={move} />
+                            </li>
+                        );
+                    })}
+                </ol>
+            )}
+            {needsGameSetup && <p class="soft">Start the game once, and your packs can be put in order here.</p>}
+            {pending > 0 && (
+                <p class="soft">{count(pending, 'pack joins', 'packs join')} the order when the game starts.</p>
+            )}
+        </section>
+    );
+}
