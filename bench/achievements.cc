@@ -1,5 +1,5 @@
 #include "achievements/check.h"
-#include "achievements/registry.h"
+#include "catalogue/achievements.h"
 #include "measure.h"
 #include "support/profile.h"
 #include <fmt/format.h>
@@ -8,7 +8,7 @@
 void achievement_benchmarks() {
     Profile player;
     TemporaryFolder saves;
-    for (auto& series : achievements::registry().series) {
+    for (auto& series : catalogue::achievement_registry().series) {
         if (!series.has_reader()) continue;
         const auto folder = saves / series.game_id;
         std::filesystem::create_directory(folder);

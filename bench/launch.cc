@@ -10,8 +10,8 @@
 void launch_benchmarks() {
     Profile player;
     net::Client client(std::make_shared<const net::Endpoints>());
-    community::Connection connection;
-    community::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
+    account::Connection connection;
+    account::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
                                {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
@@ -31,7 +31,7 @@ void launch_benchmarks() {
         std::this_thread::sleep_for(std::chrono::milliseconds(150));
     }
     const auto play = [&] {
-        play::play(playing, "openttd", community::Account::PlayMode::online, {}).value();
+        play::play(playing, "openttd", account::Account::PlayMode::online, {}).value();
         player.store.lock().value()->launch->games.clear();
     };
     play();                                                   // reads the program once

@@ -1,5 +1,5 @@
+#include "account/session.h"
 #include "app/load.h"
-#include "community/session.h"
 #include "games.h"
 #include "marketplace/previews/checks.h"
 #include "marketplace/previews/install.h"
@@ -25,10 +25,10 @@ Result<Measured> work(std::string_view action, const Target& target) {
     {
         auto core = TRY(store.lock());
         TRY(core->preferences->change([](auto& next) { next.settings.offline = false; }));
-        community::AccountSession session{{std::string(64, 'a'), SleeplessClock::now() + std::chrono::hours(8)}};
+        account::AccountSession session{{std::string(64, 'a'), SleeplessClock::now() + std::chrono::hours(8)}};
         core->sessions->account = std::move(session);
     }
-    community::PageCall call{client, store, TRY(community::community_caller(store))};
+    account::PageCall call{client, store, TRY(account::community_caller(store))};
     const Path preview = TRY(preview_folder(std::filesystem::absolute("profile"), target));
 
     const long before = peak_memory();

@@ -3,7 +3,7 @@
 //
 //   ninja -C build upscaler-benchmarks
 //   xvfb-run -s '-screen 0 1400x900x24' sh -c 'openbox & build/upscaler-benchmarks'
-#include "community/account.h"
+#include "account/account.h"
 #include "shell_gtk/programs.h"
 #include "support/desktop.h"
 #include "support/profile.h"
@@ -43,8 +43,8 @@ void compare_frames(platform::Desktop& desktop, std::uint64_t window) {
 void watch_still_picture(shell::Shell& shell, platform::Desktop& desktop, const platform::ForeignWindow& game) {
     Profile player;
     net::Client client(std::make_shared<const net::Endpoints>());
-    community::Connection connection;
-    community::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
+    account::Connection connection;
+    account::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
                                {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
     overlay::Overlay overlay(shell, player.store, account, player.folder.path);
     upscaler::Upscaler upscaler(desktop, overlay, client, player.folder.path, player.folder.path);

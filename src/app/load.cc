@@ -1,8 +1,8 @@
 #include "app/load.h"
+#include "account/session.h"
 #include "achievements/progress.h"
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
-#include "community/session.h"
 #include "downloads/queue.h"
 #include "enhancer/settings.h"
 #include "launch/left_running.h"
@@ -40,7 +40,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.preferences = TRY(from(preferences, preferences::load(data_folder)));
     core.releases = Owned<catalogue::ReleaseCache>::make(data_folder / store::releases_file.name);
     core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
-    core.sessions = Owned<community::Sessions>::make();
+    core.sessions = Owned<account::Sessions>::make();
     core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));
     core.storage->leftovers = storage::load_leftovers(data_folder);
     storage::follow_moved_libraries(core);

@@ -5,7 +5,7 @@
 #include "base/version.h"
 #include "platform/processes.h"
 #include "platform/runner.h"
-#include "updates/restart.h"
+#include "self_update/restart.h"
 #include "web_gaming/player.h"
 #include <csignal>
 #include <fmt/format.h>
@@ -83,7 +83,7 @@ int run(const Arguments& arguments, const std::function<std::unique_ptr<shell::S
         return played.error().code == web_gaming::no_window_code ? web_gaming::no_window : 1;
     }
     const auto status = launch(arguments, make_shell);
-    if (status) return *status == updates::restart_status ? start_anew() : *status;
+    if (status) return *status == self_update::restart_status ? start_anew() : *status;
     fmt::print(stderr, "{}\n", not_started(status.error()));
     return 101;
 } catch (const std::exception& broken) {

@@ -1,6 +1,6 @@
+#include "account/session.h"
 #include "achievements/progress.h"
 #include "catalogue/releases.h"
-#include "community/session.h"
 #include "core/core.h"
 #include "downloads/queue.h"
 #include "launch/original_data.h"
@@ -99,7 +99,7 @@ std::optional<std::string> warning_of(const Core& core) {
 Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<Revisions> known) {
     notifications::refresh_notification_history(store);
     auto core = TRY(store.lock());
-    Snapshot now{.discovery_owner = TRY(community::discovery_account_key(*core))};
+    Snapshot now{.discovery_owner = TRY(account::discovery_account_key(*core))};
     const Revisions latest{now.discovery_owner, core->notifications->stored.revision(),
                            core->library->stored.revision(), core->preferences->stored.revision(),
                            core->downloads->stored.revision()};

@@ -1,4 +1,5 @@
 #include "app/start.h"
+#include "account/account.h"
 #include "achievements/check.h"
 #include "app/commands.h"
 #include "app/folders.h"
@@ -7,7 +8,6 @@
 #include "charts/cache.h"
 #include "commands/dispatcher.h"
 #include "commands/gate.h"
-#include "community/account.h"
 #include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
@@ -33,16 +33,16 @@
 #include "platform/private_folder.h"
 #include "platform/processes.h"
 #include "play/play.h"
-#include "preferences/layout_sync.h"
 #include "preferences/own_pictures.h"
 #include "saves/automatic_sync.h"
+#include "self_update/activation.h"
+#include "self_update/restart.h"
 #include "shell/configuration.h"
 #include "storage/mover.h"
 #include "storage/unfinished.h"
 #include "store/state_files.h"
+#include "cloud/layout_sync.h"
 #include "tray/menu.h"
-#include "updates/activation.h"
-#include "updates/restart.h"
 #include "uploads/uploads.h"
 #include "upscaler/upscaler.h"
 #include "web_gaming/player.h"
@@ -121,7 +121,7 @@ public:
         });
         cleaner.start("tolvu-unfinished", [this](std::stop_token stop) {
             platform::remove_abandoned_private_folders();
-            updates::remove_next_program(platform::own_program());
+            self_update::remove_next_program(platform::own_program());
             storage::finish_leftovers(store, stop);
         });
     }
@@ -193,8 +193,8 @@ private:
     Store store;
     net::Client client;
     platform::Vault vault;
-    community::Connection connection;
-    community::Account account;                               // whoever asks the service may need a new session from it
+    account::Connection connection;
+    account::Account account;                                 // whoever asks the service may need a new session from it
     enhancer::WorkLock enhancer_work{Rank::feature, "Library busy."};
     charts::Cache charts;
     media::State media{store, client};
@@ -203,7 +203,7 @@ private:
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};
     storage::Mover mover{store, shell};
-    preferences::SyncLock sync;
+    cloud::SyncLock sync;
     uploads::Uploads uploads;
     publishing::BuildUploads build_uploads;
     publishing::Changes marketplace_changes;
@@ -220,8 +220,8 @@ private:
     capture::State captures;
     upscaler::Upscaler upscaler;
     desktop_api::Service tools{store, [this] { return overlay.game_in_view(); }};
-    updates::LauncherUpdates updates;
-    updates::Restart restart{shell, store, updates, chat, uploads, build_uploads, overlay, captures};
+    self_update::LauncherUpdates updates;
+    self_update::Restart restart{shell, store, updates, chat, uploads, build_uploads, overlay, captures};
     play::Player player{store, client, account, cloud_saves, mod_changes, mod_operations, upscaler};
     launch::ShortcutRequests shortcuts;
     tray::Menu tray_menu{{shell, store, pages, chat, &restart, &account}};

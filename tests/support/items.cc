@@ -1,6 +1,6 @@
 #include "support/items.h"
+#include "account/areas.h"
 #include "base/text.h"
-#include "community/areas.h"
 #include "json/read.h"
 #include "support/replies.h"
 #include <algorithm>
@@ -297,7 +297,7 @@ Answer answer_about_items(World& world, std::string_view area, std::string_view 
     const std::string operation = given(data, "operation"), key = given(data, "requestKey");
     const auto action = is_one_of(asked, {"write", "guestbook"}) ? std::string_view(operation) : asked;
     const Call call{world, area, action, data, world.items.find(area)->second};
-    const auto verb = std::ranges::find_if(verbs, [&](auto& one) { return community::has_word(one.actions, action); });
+    const auto verb = std::ranges::find_if(verbs, [&](auto& one) { return account::has_word(one.actions, action); });
     if (verb == std::end(verbs)) return unknown_request();
     if (const auto done = world.done.find(key); done != world.done.end()) {
         const Item* item = find(call.all, &Item::id, done->second);

@@ -1,7 +1,7 @@
 #pragma once
+#include "account/session.h"
 #include "app/load.h"
 #include "base/clock.h"
-#include "community/session.h"
 #include "support/ask.h"
 #include "support/folder.h"
 
@@ -14,7 +14,7 @@ struct Profile {
 
     Profile() {
         states.add(store);
-        community::AccountSession session{{std::string(64, 'a'), SleeplessClock::now() + std::chrono::hours(8)}};
+        account::AccountSession session{{std::string(64, 'a'), SleeplessClock::now() + std::chrono::hours(8)}};
         session.account_key = std::string(32, 'b');
         session.display_name = "Robin Vale";
         (*store.lock())->sessions->account = std::move(session);

@@ -1,0 +1,50 @@
+#include "cloud/layout_backup.h"
+#include "store/state_files.h"
+
+namespace cloud {
+namespace {
+
+using preferences::Layout, std::optional, std::string;
+
+Result<json::Value> library_layout_backup(shell::Shell& shell, Store& store, SyncLock& sync, string action,
+                                          optional<Layout> layout, optional<string> expected) {
+    using Kind = shell::FileDialog::Kind;
+    const std::vector<shell::Filter> filters = {{"Tolvu library layout", {"json"}}};
+    if (action == "export") {
+        const auto path = TRY(shell.pick({.kind = Kind::save_file,
+                                          .title = "Export this PC’s library layout",
+                                          .filters = filters,
+                                          .file_name = string(store::library_layout_export.name)}));
+        if (!path) return nullptr;
+        TRY(export_layout_backup(store, *path));
+    } else if (action == "preview") {
+        const auto path = TRY(shell.pick({.title = "Open a Tolvu library layout backup", .filters = filters}));
+        if (!path) return nullptr;
+        return json::free(TRY(preview_layout_backup(store, *path)));
+    } else if (action == "restore") {
+        if (!layout) return fail("Open a library layout backup first.");
+        if (!expected) return fail("Review the current library layout first.");
+        TRY(restore_layout_backup(store, sync, *layout, *expected));
+    } else {
+        return fail("Unknown library layout action.");
+    }
+    return true;
+}
+
+using commands::command, commands::Command, commands::Run;
+
+constexpr Command rows[] = {
+    command<library_layout_backup>("library_layout_backup", Run::task, "action", "layout", "expected")
+        .when_interrupted("The library layout operation was interrupted."),
+    command<run_library_sync>("library_sync_control", Run::task, "action", "expected").in_chat()
+        .when_interrupted("Library sync was interrupted."),
+    command<verify_collection_handoff>("verify_library_collection_handoff", Run::task, "target")
+        .only("main", "Open synced collections in your library.")
+        .when_interrupted("Opening your collection was interrupted."),
+};
+
+}
+}
+
+extern const std::span<const commands::Command> layout_commands;
+constinit const std::span<const commands::Command> layout_commands = cloud::rows;
