@@ -10,7 +10,8 @@ const service = {running: [] as object[], cards: [{id: 'a', title: 'First light'
 const fetch = async (address: string, {body}: {body: string}) => {
     const {action, data} = JSON.parse(body);
     if (address === '/ipc/snapshot')
-        return Response.json({running: service.running, entries: [], preferences: {games: {}, activity: {}}});
+        return Response.json(
+            {running: service.running, entries: [], downloads: [], preferences: {games: {}, activity: {}}});
     if (action !== 'drop') return Response.json({cards: []});
     asked.push(data.gameId);
     return Response.json({card: service.cards.shift() ?? null});

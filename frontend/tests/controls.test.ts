@@ -183,7 +183,7 @@ test('who leaves while a slow disk takes what was typed is not told that it coul
     const {Text} = await import('../src/parts/typed-fields');
     const {inTurn} = await import('../src/core/state');
     const {textsLost} = await import('../src/frame/quit');
-    const fetch = async () => Response.json({preferences: {}, running: [], releases: null});
+    const fetch = async () => Response.json({preferences: {}, running: [], downloads: [], releases: null});
     Object.assign(globalThis, {fetch});
     Object.defineProperty(globalThis, 'navigator', {value: {locks: {query: async () => ({})}}});
     const body = new Element('body'), change = () => inTurn(() => new Promise(done => setTimeout(done, 2200)));
@@ -214,7 +214,9 @@ test('old messages are no news, and neither are they after the service was away'
     const {FriendsButton} = await import('../src/frame/friends-button');
     const {refresh} = await import('../src/core/state');
     const {told} = await import('../src/parts/toast');
-    const snapshot = {notifications: {enabled: {}, messageAlerts: true}, preferences: {}, running: [], releases: null};
+    const snapshot = {
+        notifications: {enabled: {}, messageAlerts: true}, preferences: {}, running: [], downloads: [], releases: null,
+    };
     let unread: number | null = null, looks = 0;
     const fetch = async (address: string) => {
         if (address.endsWith('snapshot')) return Response.json(snapshot);

@@ -7,7 +7,7 @@ test('what the player has, wants or follows is looked up once a day, also when i
     const hoursAgo = (hours: number) => ({checkedAt: Date.now() - hours * 3_600_000});
     const settings = {offline: false};
     const snapshot = () => ({
-        running: [], entries: [{gameId: 'installed'}, {gameId: 'ahead'}, {gameId: 'own', custom: true}],
+        running: [], downloads: [], entries: [{gameId: 'installed'}, {gameId: 'ahead'}, {gameId: 'own', custom: true}],
         preferences: {games: {wished: {wishlist: true}, followed: {followed: true}, noted: {notes: 'later'}}, settings},
         releases: {installed: hoursAgo(30), wished: hoursAgo(40), followed: hoursAgo(20), noted: hoursAgo(90),
             ahead: hoursAgo(-50)},

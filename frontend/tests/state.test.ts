@@ -1,7 +1,37 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
-import {account, choicesOf, choose, entries, preferences, refresh, settled} from '../src/core/state';
+import {account, choicesOf, choose, entries, follow, isLoaded, preferences, refresh, settled} from '../src/core/state';
+import {soon} from './soon';
+
+test('the library is asked for once when somebody has signed in, and its releases come again with what is new', async () => {
+    const asked: boolean[] = [], downloads: object[] = [], page = new EventTarget();
+    const running = [{gameId: 'doom', seconds: 1}];            // so that it is looked at more often from then on
+    const fetch = async (address: string, {body}: {body: string}) => {
+        if (address !== '/ipc/snapshot') return Response.json(account.value);
+        const {includeReleases} = JSON.parse(body), releases = includeReleases ? {} : null;
+        asked.push(includeReleases);
+        return Response.json({entries: [], preferences: {}, preparations: [], running, downloads, releases});
+    };
+    Object.assign(globalThis, {
+        window: page, fetch, document: page, addEventListener: page.addEventListener.bind(page),
+    });
+    const lookAgain = async () => {
+        const before = asked.length;
+        await soon(() => page.dispatchEvent(new Event('focus')) && asked.length > before);
+        await new Promise(done => setTimeout(done, 20));
+    };
+    const become = (phase: string) => void (account.value = {phase} as typeof account.value);
+    become('signed-in');
+    follow();
+    await soon(() => isLoaded.value);
+    await new Promise(done => setTimeout(done, 20));
+    deepEqual(asked, [true]);
+    downloads.push({id: 'a', status: 'complete'});
+    for (let look = 0; look < 3; ++look) await lookAgain();
+    deepEqual(asked, [true, false, true, false]);
+    become('signed-out');
+});
 
 test('changes that are made at once all hold, and so does what the core changed meanwhile', async () => {
     let game = {notes: '', favorite: false, collections: ['a'], cover: ''};
@@ -53,7 +83,7 @@ test('the core tells only what changed, and the rest stays', async () => {
 
 test('a choice shows at once, and is taken back when the core refuses it', async () => {
     let answer = (_: Response) => {};
-    const snapshot = {preferences: {games: {doom: {favorite: false}}}, running: [], releases: null};
+    const snapshot = {preferences: {games: {doom: {favorite: false}}}, running: [], downloads: [], releases: null};
     const fetch = async (address: string) => (address.endsWith('snapshot') ? Response.json(snapshot)
         : new Promise<Response>(done => (answer = done)));
     Object.assign(globalThis, {window: {}, fetch});

@@ -152,20 +152,25 @@ function completed(news: SnapshotNews, known: Snapshot | null): Snapshot {
     };
 }
 
+const installed = computed(() => downloads.value.filter(job => job.status === 'complete').length);
+/// How many were when the releases came: these are many and change little, so only then they are due again.
+let installedThen = 0;
+
 let asked = 0, shown = 0;
 
 /// Answers may cross: what was asked for last counts. It only peeks, or whoever follows the library would begin anew.
-async function look(includeReleases = false) {
+async function look(includeReleases = !isLoaded.peek() || installed.peek() !== installedThen) {
     const number = ++asked, known = snapshot.peek();
     const news = await invoke('snapshot', {includeReleases, revisions: known?.revisions ?? {}});
     if (news.releases) releases.value = keepEqual(releases.value, news.releases);
     if (number < shown) return;
     shown = number;
     snapshot.value = keepEqual(snapshot.value, completed(news, known));
+    if (includeReleases) installedThen = installed.peek();
     libraryRefusal.value = '';
 }
 
-export async function refresh(includeReleases = false) {
+export async function refresh(includeReleases?: true) {
     try {
         await look(includeReleases);
     } catch (refusal) {
@@ -187,20 +192,11 @@ export async function checkRelease(gameId: string): Promise<Release> {
 const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing)
     || preparations.value.some(({status}) => status === 'preparing'));
 
-const installed = computed(() => downloads.value.filter(job => job.status === 'complete').length);
-
 /// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
-/// Releases are many and change little: they come at first, and again whenever something was installed.
 function watchLibrary(): () => void {
     libraryRefusal.value = '';
-    const ends = [
-        effect(() => {
-            void installed.value;
-            void refresh(true);
-        }),
-        effect(() => watch(isMoving.value ? 1 : 4, refresh)),
-    ];
-    return () => ends.forEach(end => end());
+    if (document.hidden) void refresh();                      // whoever opens the window finds it there
+    return watch(() => (isMoving.value ? 1 : 4), refresh);
 }
 
 /// Follows the account from its first check on, and the library while somebody is signed in.

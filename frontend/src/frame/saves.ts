@@ -23,5 +23,5 @@ export function followSaves() {
                 {word: 'Choose…', act: () => go(`/game/${gameWithSaves}/progress`)});
         told = news;
     };
-    effect(() => (isAtRest.value ? watch(areGoingUp.value ? 2 : 20, look) : undefined));
+    effect(() => (isAtRest.value ? watch(() => (areGoingUp.value ? 2 : 20), look) : undefined));
 }
