@@ -43,20 +43,67 @@ function MediaRoom({cache: {bytes, kept}, look}: {cache: MediaCache; look: () =>
     );
 }
 
+interface FolderProps {
+    location: StorageLocation;
+    isDefault: boolean;
+    choose: () => Promise<unknown>;
+}
+
+function Folder({location, isDefault, choose}: FolderProps) {
+    const {available, recordedBytes, freeBytes} = location;
+    return (
+        <li>
+            <strong>{nameOf(location)}</strong>
+            <small>{path(location.path)}</small>
+            <Drive location={location} />
+            <small>
+                {available ? `${size(recordedBytes)} of games, ${size(freeBytes ?? 0)} free`
+                    : `Not connected; ${size(recordedBytes)} of games`}
+            </small>
+            {!isDefault ? <Button kind="quiet" disabled={!available} act={choose}>Install new games here</Button>
+                : available ? <small class="good">New games go here</small>
+                    : <small class="reason">New games cannot go here: choose another folder for them</small>}
+        </li>
+    );
+}
+
+/// The core knows a copy of a library that it has already, and names that one by the refusal's code.
+async function addFolder(known: StorageLocation[]) {
+    try {
+        await invoke('choose_library_storage');
+    } catch (refusal) {
+        const {message, code} = refusal as Refusal, moved = known.find(({id}) => id === code);
+        throw !moved ? refusal : new Refusal(`${message} This one is a copy of your library `
+            + `“${nameOf(moved)}”, which lies at ${path(moved.path)}.`);
+    }
+}
+
+function GamesBySize() {
+    const largest = entries.value.filter(entry => entry.recordedBytes)
+        .sort((a, b) => b.recordedBytes - a.recordedBytes);
+    return largest.length > 0 && (
+        <section>
+            <h2>Installed games by size</h2>
+            <ol class="sizes">
+                {largest.map(({gameId, recordedBytes}) => (
+                    <li key={gameId}>
+                        <a href={`#/game/${gameId}/files`}>
+                            <span>{gameOf(gameId).title}</span>
+                            <i style={{width: `${(recordedBytes / largest[0].recordedBytes) * 100}%`}} />
+                            <small>{size(recordedBytes)}</small>
+                        </a>
+                    </li>
+                ))}
+            </ol>
+        </section>
+    );
+}
+
 export function Storage() {
     const {answer, refusal, look} = useAnswer(async () => {
         const media = mediaCache('summary').catch(() => null);
         return {...await invoke('library_storage'), media: await media};
     }, [entries.value]);
-    const add = async () => {
-        try {
-            await invoke('choose_library_storage');
-        } catch (refusal) {
-            const {message, code} = refusal as Refusal, moved = locations.find(({id}) => id === code);
-            throw !moved ? refusal : new Refusal(`${message} This one is a copy of your library `
-                + `“${nameOf(moved)}”, which lies at ${path(moved.path)}.`);
-        }
-    };
     const andLook = (change: () => Promise<unknown>) => async () => {
         await change();
         await look();
@@ -64,38 +111,19 @@ export function Storage() {
     if (!answer.value)
         return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
     const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, media} = answer.value;
-    const largest = entries.value.filter(entry => entry.recordedBytes)
-        .sort((a, b) => b.recordedBytes - a.recordedBytes);
     return (
         <div class="page">
             <header class="page-head">
                 <h1>Storage</h1>
                 <small />
                 <RestoreButton />
-                <Button icon="plus" act={andLook(add)}>Add a library folder…</Button>
+                <Button icon="plus" act={andLook(() => addFolder(locations))}>Add a library folder…</Button>
             </header>
             <WorkList works={going.value.filter(work => !isDownload(work))} />
             <ul class="locations">
                 {locations.map(location => (
-                    <li key={location.id}>
-                        <strong>{nameOf(location)}</strong>
-                        <small>{path(location.path)}</small>
-                        <Drive location={location} />
-                        <small>
-                            {location.available
-                                ? `${size(location.recordedBytes)} of games, ${size(location.freeBytes ?? 0)} free`
-                                : `Not connected; ${size(location.recordedBytes)} of games`}
-                        </small>
-                        {location.id === defaultLocation ? (location.available
-                            ? <small class="good">New games go here</small>
-                            : <small class="reason">New games cannot go here: choose another folder for them</small>
-                        ) : (
-                            <Button kind="quiet" disabled={!location.available}
-                                act={andLook(() => invoke('set_default_library_storage', {id: location.id}))}>
-                                Install new games here
-                            </Button>
-                        )}
-                    </li>
+                    <Folder key={location.id} location={location} isDefault={location.id === defaultLocation}
+                        choose={andLook(() => invoke('set_default_library_storage', {id: location.id}))} />
                 ))}
             </ul>
             {downloadCacheBytes > 0 && (
@@ -107,22 +135,7 @@ export function Storage() {
                 </Row>
             )}
             {!!media?.bytes && <MediaRoom cache={media} look={look} />}
-            {largest.length > 0 && (
-                <section>
-                    <h2>Installed games by size</h2>
-                    <ol class="sizes">
-                        {largest.map(({gameId, recordedBytes}) => (
-                            <li key={gameId}>
-                                <a href={`#/game/${gameId}/files`}>
-                                    <span>{gameOf(gameId).title}</span>
-                                    <i style={{width: `${(recordedBytes / largest[0].recordedBytes) * 100}%`}} />
-                                    <small>{size(recordedBytes)}</small>
-                                </a>
-                            </li>
-                        ))}
-                    </ol>
-                </section>
-            )}
+            <GamesBySize />
         </div>
     );
 }
