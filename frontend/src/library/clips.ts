@@ -1,5 +1,5 @@
 // Films of the player's own: looked at wherever he points to, and cut in whole seconds.
-import {signal} from '@preact/signals';
+import {signal, type Signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
 import {queue} from '../core/queue';
 import type {Capture, ClipRange} from '../core/records';
@@ -50,35 +50,25 @@ export const openFilms = signal(0);
 /// What is cut out at first, the last half minute: a replay is saved when something has happened.
 export const firstClip = (seconds: number): ClipRange => ({start: Math.max(0, seconds - 30), end: seconds});
 
-/// The core gives no film as a whole. Where the player only looks, a second of it is asked for; the clip, when he wants
-/// to see it play.
-export function openFilm({id, gameId, seconds}: Capture) {
-    const clip = signal(firstClip(seconds)), at = signal(clip.value.start);
-    /// The newest still lies above the one before it, which is seen until it has come.
-    const played = signal<Piece | null>(null), stills = signal<Piece[]>([]);
-    const isPlaying = signal(false), refusal = signal('');
-    /// The clip that the player waits for.
-    const wanted = signal<ClipRange | null>(null);
-    let isClosed = false, isLooking = false;
-    ++openFilms.value;
+const forget = (pieces: (Piece | null)[]) => pieces.forEach(one => one && URL.revokeObjectURL(one.address));
 
-    const forget = (...pieces: (Piece | null)[]) => pieces.forEach(one => one && URL.revokeObjectURL(one.address));
-    const prepare = (range: ClipRange, isWanted = () => !isClosed) => inTurn(async () => {
-        if (!isWanted()) return null;
-        try {
-            const bytes = await invoke('preview_game_capture_clip', {gameId, id, clip: range});
-            return isWanted() ? {...range, address: URL.createObjectURL(new Blob([bytes], {type: 'video/mp4'}))} : null;
-        } catch (refused) {
-            if (isWanted()) throw withAdvice(refused);
-            return null;
-        }
-    });
-    /// A long clip takes half a minute, in which nothing else could be seen.
-    const stop = () => {
-        if (!wanted.value) return;
-        wanted.value = null;
-        void invoke('cancel_library_move', {gameId: id}).catch(() => {});      // it may be there by now
-    };
+/// The core gives no film as a whole. Nobody hears of a part that is not wanted any more.
+const prepare = ({id, gameId}: Capture, range: ClipRange, isWanted: () => boolean) => inTurn(async () => {
+    if (!isWanted()) return null;
+    try {
+        const bytes = await invoke('preview_game_capture_clip', {gameId, id, clip: range});
+        return isWanted() ? {...range, address: URL.createObjectURL(new Blob([bytes], {type: 'video/mp4'}))} : null;
+    } catch (refused) {
+        if (isWanted()) throw withAdvice(refused);
+        return null;
+    }
+});
+
+/// Where the player only looks, a second of the film is asked for.
+function lookAround(film: Capture, at: Signal<number>, isSeen: () => boolean) {
+    /// The newest still lies above the one before it, which is seen until it has come.
+    const stills = signal<Piece[]>([]), refusal = signal('');
+    let isClosed = false, isLooking = false;
 
     /// Asks until the player stays where he is. What he passes meanwhile is left out.
     const look = async () => {
@@ -86,10 +76,11 @@ export function openFilm({id, gameId, seconds}: Capture) {
         if (isLooking) return;
         isLooking = true;
         try {
-            while (!isClosed && !holds(played.value, at.value) && !holds(stills.value.at(-1), at.value)) {
-                const start = Math.floor(at.value), still = await prepare({start, end: start + 1});
+            while (!isClosed && !isSeen() && !holds(stills.value.at(-1), at.value)) {
+                const start = Math.floor(at.value);
+                const still = await prepare(film, {start, end: start + 1}, () => !isClosed);
                 if (!still) break;
-                forget(...stills.value.slice(0, -1));
+                forget(stills.value.slice(0, -1));
                 stills.value = [...stills.value.slice(-1), still];
             }
         } catch (refused) {
@@ -97,36 +88,69 @@ export function openFilm({id, gameId, seconds}: Capture) {
         }
         isLooking = false;
     };
-    const goTo = (second: number) => {
-        stop();
-        isPlaying.value = false;
-        at.value = Math.max(0, Math.min(second, seconds - 1));
-        return look();
+    const close = () => {
+        isClosed = true;
+        forget(stills.value);
+    };
+    return {stills, refusal, look, close};
+}
+
+/// The clip is asked for as a whole when he wants to see it play.
+function playClip(film: Capture, at: Signal<number>, clip: Signal<ClipRange>) {
+    const played = signal<Piece | null>(null), isPlaying = signal(false);
+    /// The one that he waits for.
+    const wanted = signal<ClipRange | null>(null);
+
+    /// A long clip takes half a minute, in which nothing else could be seen.
+    const stop = () => {
+        if (!wanted.value) return;
+        wanted.value = null;
+        void invoke('cancel_library_move', {gameId: film.id}).catch(() => {}); // it may be there by now
     };
     const play = async () => {
         const {start, end} = clip.value, before = played.value;
         if (!before || before.start > start || before.end < end) {
             const range = wanted.value = {start, end}, isWanted = () => wanted.value === range;
-            const piece = await prepare(range, isWanted).finally(() => isWanted() && (wanted.value = null));
+            const piece = await prepare(film, range, isWanted).finally(() => isWanted() && (wanted.value = null));
             if (!piece) return;
-            forget(before);
+            forget([before]);
             played.value = piece;
             at.value = start;
         }
         if (at.value < start || at.value >= end) at.value = start;
         isPlaying.value = true;
     };
+    /// By the player of the clip. At its end it is ready to begin again.
+    const playedTo = (second: number) => {
+        isPlaying.value = second < clip.value.end;
+        at.value = isPlaying.value ? second : clip.value.start;
+    };
+    const close = () => {
+        stop();
+        forget([played.value]);
+    };
+    return {played, isPlaying, wanted, play, stop, playedTo, close};
+}
+
+/// A film that the player looks through, and the clip that he cuts out of it.
+export function openFilm(film: Capture) {
+    const {seconds} = film, clip = signal(firstClip(seconds)), at = signal(clip.value.start);
+    const {close: closeClip, ...playing} = playClip(film, at, clip), {played, isPlaying, stop} = playing;
+    const {close: closeStills, ...looking} = lookAround(film, at, () => holds(played.value, at.value));
+    ++openFilms.value;
+
+    const goTo = (second: number) => {
+        stop();
+        isPlaying.value = false;
+        at.value = Math.max(0, Math.min(second, seconds - 1));
+        return looking.look();
+    };
     return {
-        at, clip, played, stills, isPlaying, wanted, refusal, look, goTo, play, stop,
+        at, clip, ...playing, ...looking, goTo,
         pause: () => void (isPlaying.value = false),
         fail: () => {
             isPlaying.value = false;
-            refusal.value = 'This video cannot be played on this computer.';
-        },
-        /// By the player of the clip. At its end it is ready to begin again.
-        playedTo: (second: number) => {
-            isPlaying.value = second < clip.value.end;
-            at.value = isPlaying.value ? second : clip.value.start;
+            looking.refusal.value = 'This video cannot be played on this computer.';
         },
         moveStart: (to: number) => {
             clip.value = moveStart(clip.value, to, seconds);
@@ -137,10 +161,9 @@ export function openFilm({id, gameId, seconds}: Capture) {
             return goTo(clip.value.end - 1);
         },
         close: () => {
-            isClosed = true;
             --openFilms.value;
-            stop();
-            forget(played.value, ...stills.value);
+            closeClip();
+            closeStills();
         },
     };
 }

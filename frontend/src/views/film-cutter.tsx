@@ -13,7 +13,7 @@ import {Exact} from '../parts/typed-fields';
 import {Export} from './capture-export';
 import './film-cutter.css';
 
-interface ScreenProps {
+interface PieceProps {
     piece: Piece;
     at: number;
     fail: () => void;
@@ -23,7 +23,7 @@ interface ScreenProps {
 
 /// The web view's player often fails on a film from memory when it is to play it before it knows its length. So it is
 /// asked to later.
-function Screen({piece, at, fail, isPlaying = false, playedTo}: ScreenProps) {
+function PlayedPiece({piece, at, fail, isPlaying = false, playedTo}: PieceProps) {
     const frame = useRef<HTMLVideoElement>(null), isReady = useSignal(false);
     useEffect(() => show(frame.current!), []);
     useEffect(() => {
@@ -64,21 +64,69 @@ const Slider = ({kind, label, value, most, change}: PlaceProps & {kind: string; 
         autofocus={kind === 'at'} onInput={event => change(event.currentTarget.valueAsNumber)} />
 );
 
+interface CutProps {
+    one: Capture;
+    film: ReturnType<typeof openFilm>;
+}
+
+/// What is seen where the player is, or why nothing is.
+function Screen({film, onClick}: Pick<CutProps, 'film'> & {onClick: () => void}) {
+    const at = film.at.value, clip = film.played.value, stills = film.stills.value, {start, end} = film.clip.value;
+    const isThere = [clip, stills.at(-1)].some(piece => holds(piece, at)), isWanted = !!film.wanted.value;
+    return (
+        <div class="screen">
+            <div class={isThere ? '' : 'elsewhere'} onClick={onClick}>
+                {stills.map(piece => <PlayedPiece key={piece.address} piece={piece} at={at} fail={film.fail} />)}
+                {clip && (
+                    <div hidden={!holds(clip, at)}>
+                        <PlayedPiece key={clip.address} piece={clip} at={at} fail={film.fail}
+                            isPlaying={film.isPlaying.value} playedTo={film.playedTo} />
+                    </div>
+                )}
+            </div>
+            {film.refusal.value ? <p role="alert">{film.refusal.value}</p> : (isWanted || !isThere) && (
+                <p role="status">
+                    {saving.value && !saving.value.total ? 'This comes after your export'
+                        : isWanted && `Preparing ${count(end - start, 'second')} of film`}
+                    {isWanted && <Button kind="quiet" onClick={film.stop}>Stop</Button>}
+                    <Progress label="Preparing the film" />
+                </p>
+            )}
+        </div>
+    );
+}
+
+function Timeline({one: {seconds}, film, markers}: CutProps & {markers: number[]}) {
+    const {start, end} = film.clip.value, second = Math.floor(film.at.value);
+    return (
+        <div class="timeline">
+            {markers.map(marker => (
+                <button key={marker} type="button" style={{'--at': marker / seconds}}
+                    class={marker === second ? 'here' : ''} onClick={() => film.goTo(marker)}
+                    data-hint={position(marker)} aria-label={`Go to the mark at ${position(marker)}`} />
+            ))}
+            <i />
+            <Slider kind="at" label="Place in the film" value={second} most={seconds} change={film.goTo} />
+            <Slider kind="start" label="Start of the clip" value={start} most={seconds} change={film.moveStart} />
+            <Slider kind="end" label="End of the clip" value={end} most={seconds} change={film.moveEnd} />
+        </div>
+    );
+}
+
 /// A film of the player's own: he looks through it, marks places, and cuts out a clip.
 export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise<unknown>}) {
-    const {id, gameId, seconds} = one, film = useRef<ReturnType<typeof openFilm>>(null);
-    const {at, clip, played, stills, isPlaying, wanted, refusal, ...cut} = film.current ??= openFilm(one);
+    const {id, gameId, seconds} = one, opened = useRef<CutProps['film']>(null), film = opened.current ??= openFilm(one);
     const markers = useSignal(one.markers), cutter = useRef<HTMLDivElement>(null);
     useEffect(() => {
-        void cut.look();
-        return cut.close;
+        void film.look();
+        return film.close;
     }, []);
-    const {start, end} = clip.value, second = Math.floor(at.value), isMarked = markers.value.includes(second);
+    const {start, end} = film.clip.value, second = Math.floor(film.at.value);
+    const isMarked = markers.value.includes(second);
     const mark = async () => {
         markers.value = await invoke('set_game_capture_marker', {gameId, id, second, marked: !isMarked});
         void changed();
     };
-    const isThere = [played.value, stills.value.at(-1)].some(piece => holds(piece, at.value));
     const playOrPause = () => cutter.current!.querySelector<HTMLButtonElement>('.primary')!.click();
     const pressed = (event: KeyboardEvent) => {
         if (event.key !== ' ' || (event.target as Element).matches('button, [type=text]')) return;
@@ -88,46 +136,17 @@ export function FilmCutter({one, changed}: {one: Capture; changed: () => Promise
     return (
         <div ref={cutter} class="film-cutter" onKeyDown={pressed}
             style={{'--start': start / seconds, '--end': end / seconds}}>
-            <div class="screen">
-                <div class={isThere ? '' : 'elsewhere'} onClick={playOrPause}>
-                    {stills.value.map(piece => (
-                        <Screen key={piece.address} piece={piece} at={at.value} fail={cut.fail} />
-                    ))}
-                    {played.value && (
-                        <div hidden={!holds(played.value, at.value)}>
-                            <Screen key={played.value.address} piece={played.value} at={at.value} fail={cut.fail}
-                                isPlaying={isPlaying.value} playedTo={cut.playedTo} />
-                        </div>
-                    )}
-                </div>
-                {refusal.value ? <p role="alert">{refusal.value}</p> : (wanted.value || !isThere) && (
-                    <p role="status">
-                        {saving.value && !saving.value.total ? 'This comes after your export'
-                            : wanted.value && `Preparing ${count(end - start, 'second')} of film`}
-                        {wanted.value && <Button kind="quiet" onClick={cut.stop}>Stop</Button>}
-                        <Progress label="Preparing the film" />
-                    </p>
-                )}
-            </div>
-            <div class="timeline">
-                {markers.value.map(marker => (
-                    <button key={marker} type="button" style={{'--at': marker / seconds}}
-                        class={marker === second ? 'here' : ''} onClick={() => cut.goTo(marker)}
-                        data-hint={position(marker)} aria-label={`Go to the mark at ${position(marker)}`} />
-                ))}
-                <i />
-                <Slider kind="at" label="Place in the film" value={second} most={seconds} change={cut.goTo} />
-                <Slider kind="start" label="Start of the clip" value={start} most={seconds} change={cut.moveStart} />
-                <Slider kind="end" label="End of the clip" value={end} most={seconds} change={cut.moveEnd} />
-            </div>
+            <Screen film={film} onClick={playOrPause} />
+            <Timeline one={one} film={film} markers={markers.value} />
             <div class="cutting">
                 <output>{position(second)} <small>of {position(seconds)}</small></output>
                 <Button icon="wishlist" act={mark}>{isMarked ? 'Clear the mark' : 'Mark'}</Button>
-                <Place label="Start" value={start} change={cut.moveStart} />
-                <Place label="End" value={end} change={cut.moveEnd} />
-                <Export one={one} clip={clip.value} makeRoom={cut.stop}>Export this part…</Export>
-                {isPlaying.value ? <Button key="pause" kind="primary" icon="pause" onClick={cut.pause}>Pause</Button>
-                    : <Button key="play" kind="primary" icon="play" act={cut.play}>Play</Button>}
+                <Place label="Start" value={start} change={film.moveStart} />
+                <Place label="End" value={end} change={film.moveEnd} />
+                <Export one={one} clip={film.clip.value} makeRoom={film.stop}>Export this part…</Export>
+                {film.isPlaying.value
+                    ? <Button key="pause" kind="primary" icon="pause" onClick={film.pause}>Pause</Button>
+                    : <Button key="play" kind="primary" icon="play" act={film.play}>Play</Button>}
             </div>
         </div>
     );
