@@ -41,67 +41,73 @@ function focusNearest(from: Element, list?: Element) {
     nearest?.querySelector<HTMLElement>('a, button')?.focus();
 }
 
-export function Window<Item>({items, least, gap, most = Infinity, heightOf, draw, label}: Props<Item>) {
-    const list = useRef<HTMLDivElement>(null);
-    const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, width: 0, height: 1, step: 0});
+const rowsOf = <Item,>({items, most = Infinity}: Props<Item>, columns: number) =>
+    Math.min(most, Math.ceil(items.length / columns));
 
-    const rowsOf = (columns: number) => Math.min(most, Math.ceil(items.length / columns));
+/// How the cells share the list's room, and which rows can be seen now.
+function measure<Item>(list: Element, scroller: Element, props: Props<Item>): Shown {
+    const {least, gap, heightOf} = props, room = list.clientWidth;
+    const columns = least ? Math.max(1, Math.floor((room + gap) / (least + gap))) : 1;
+    // Whole pixels, also for a cover's height: pictures that need no scaling scroll much faster.
+    const width = least ? Math.floor((room - gap * (columns - 1)) / columns / 3) * 3 : room;
+    const height = heightOf(width) + gap;
+    const above = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
+    const rows = rowsOf(props, columns);
+    const step = columns > 1 ? Math.floor((room - width) / (columns - 1)) : 0;
+    const first = Math.max(0, Math.min(rows, Math.floor(above / height)) - beyond);
+    const end = Math.min(rows, Math.ceil((above + scroller.clientHeight) / height) + beyond);
+    return {first, end: Math.max(first, end), columns, width, height, step};
+}
+
+/// Scrolls until a row is in sight, with a little room around it.
+function showRow(list: Element, scroller: Element, row: number, height: number) {
+    const top = list.getBoundingClientRect().top + row * height, room = scroller.getBoundingClientRect();
+    if (top < room.top + 16) scroller.scrollTop += top - room.top - 16;
+    else if (top + height > room.bottom) scroller.scrollTop += top + height - room.bottom;
+}
+
+/// The arrow keys go from cell to cell, the page keys, Home and End further, and the list follows.
+function steer(event: KeyboardEvent, list: Element, last: number, {columns, height}: Shown) {
+    const cell = (event.target as Element).closest<HTMLElement>('[data-at]'), from = Number(cell?.dataset.at);
+    const scroller = list.closest('.scroller')!, rowOf = (at: number) => Math.floor(at / columns);
+    const inSight = Math.max(1, Math.floor(scroller.clientHeight / height)) * columns;
+    const steps: Record<string, number> = {
+        ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns,
+        PageUp: -Math.min(from, inSight), PageDown: Math.min(last - from, inSight), Home: -from, End: last - from,
+    };
+    if (!cell || !steps[event.key] || event.altKey || event.ctrlKey) return;
+    const to = from + steps[event.key], at = rowOf(from) === rowOf(last) ? to : Math.min(last, to);
+    event.preventDefault();
+    if (at < 0 || at > last) {
+        const lists = [...scroller.querySelectorAll('.window')];
+        return focusNearest(cell, lists[lists.indexOf(list) + Math.sign(steps[event.key])]);
+    }
+    showRow(list, scroller, rowOf(at), height);
+    requestAnimationFrame(() => {
+        list.querySelector<HTMLElement>(`[data-at="${at}"] :is(a, button)`)?.focus({preventScroll: true});
+    });
+}
+
+export function Window<Item>(props: Props<Item>) {
+    const {items, least, gap, draw, label} = props, list = useRef<HTMLDivElement>(null);
+    const shown = useSignal<Shown>({first: 0, end: 0, columns: 1, width: 0, height: 1, step: 0});
 
     useLayoutEffect(() => {
         const element = list.current!, scroller = element.closest('.scroller')!;
-        const measure = () => {
-            const room = element.clientWidth;
-            const columns = least ? Math.max(1, Math.floor((room + gap) / (least + gap))) : 1;
-            // Whole pixels, also for a cover's height: pictures that need no scaling scroll much faster.
-            const width = least ? Math.floor((room - gap * (columns - 1)) / columns / 3) * 3 : room;
-            const height = heightOf(width) + gap;
-            const above = scroller.getBoundingClientRect().top - element.getBoundingClientRect().top;
-            const rows = rowsOf(columns);
-            const step = columns > 1 ? Math.floor((room - width) / (columns - 1)) : 0;
-            const first = Math.max(0, Math.min(rows, Math.floor(above / height)) - beyond);
-            const end = Math.min(rows, Math.ceil((above + scroller.clientHeight) / height) + beyond);
-            shown.value = keepEqual(shown.peek(), {first, end: Math.max(first, end), columns, width, height, step});
-        };
-        measure();
-        const sizes = new ResizeObserver(measure);
+        const look = () => void (shown.value = keepEqual(shown.peek(), measure(element, scroller, props)));
+        look();
+        const sizes = new ResizeObserver(look);
         sizes.observe(element);
         sizes.observe(scroller);
-        scroller.addEventListener('scroll', measure, {passive: true});
+        scroller.addEventListener('scroll', look, {passive: true});
         return () => {
             sizes.disconnect();
-            scroller.removeEventListener('scroll', measure);
+            scroller.removeEventListener('scroll', look);
         };
     }, [items, least, gap]);
 
-    const {first, end, columns, width, height, step} = shown.value;
-    const rows = rowsOf(columns);
-
-    /// The arrow keys go from cell to cell, the page keys, Home and End further, and the list follows.
-    const steer = (event: KeyboardEvent) => {
-        const cell = (event.target as Element).closest<HTMLElement>('[data-at]');
-        const from = Number(cell?.dataset.at), last = Math.min(items.length, rows * columns) - 1;
-        const scroller = list.current!.closest('.scroller')!;
-        const inSight = Math.max(1, Math.floor(scroller.clientHeight / height)) * columns;
-        const steps: Record<string, number> = {
-            ArrowLeft: -1, ArrowRight: 1, ArrowUp: -columns, ArrowDown: columns,
-            PageUp: -Math.min(from, inSight), PageDown: Math.min(last - from, inSight), Home: -from, End: last - from,
-        };
-        if (!cell || !steps[event.key] || event.altKey || event.ctrlKey) return;
-        const isInLastRow = Math.floor(from / columns) === rows - 1;
-        const at = isInLastRow ? from + steps[event.key] : Math.min(last, from + steps[event.key]);
-        event.preventDefault();
-        if (at < 0 || at > last) {
-            const lists = [...scroller.querySelectorAll('.window')];
-            return focusNearest(cell, lists[lists.indexOf(list.current!) + Math.sign(steps[event.key])]);
-        }
-        const top = list.current!.getBoundingClientRect().top + Math.floor(at / columns) * height;
-        const room = scroller.getBoundingClientRect();
-        if (top < room.top + 16) scroller.scrollTop += top - room.top - 16;
-        else if (top + height > room.bottom) scroller.scrollTop += top + height - room.bottom;
-        requestAnimationFrame(() => {
-            list.current?.querySelector<HTMLElement>(`[data-at="${at}"] :is(a, button)`)?.focus({preventScroll: true});
-        });
-    };
+    const {first, end, columns, width, height, step} = shown.value, rows = rowsOf(props, columns);
+    const last = Math.min(items.length, rows * columns) - 1;
 
     // Each cell has a place of its own, so that those which stay are not painted again; with another list they show
     // other games instead of making room for new cells.
@@ -111,7 +117,8 @@ export function Window<Item>({items, least, gap, most = Infinity, heightOf, draw
     });
 
     return (
-        <div ref={list} class="window" role="list" aria-label={label} onKeyDown={steer}
+        <div ref={list} class="window" role="list" aria-label={label}
+            onKeyDown={event => steer(event, event.currentTarget, last, shown.peek())}
             style={{height: `${Math.max(0, rows * height - gap)}px`}}>
             {items.slice(first * columns, end * columns).map((item, index) => {
                 const at = first * columns + index;
