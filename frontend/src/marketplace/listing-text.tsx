@@ -79,67 +79,79 @@ function MadeFor({projects, compatibility}: Document) {
     );
 }
 
-function Form({form: {document, evidence}}: {form: ListingForm}) {
-    const {platforms, originalData} = document;
+const About = ({title, summary, description}: Document) => (
+    <section>
+        <Words label="Title" value={title} change={title => changeDocument({title})} limit={120} />
+        <Words label="In one sentence" value={summary} change={summary => changeDocument({summary})} />
+        <Words label="What it is like" rows={10} value={description}
+            change={description => changeDocument({description})} />
+    </section>
+);
+
+const Rights = ({basis, rightsHolder, permissionScope, links}: ListingForm['evidence']) => (
+    <section>
+        <h2>Your rights to it</h2>
+        <Words label="Why you may share it" value={basis} change={basis => changeEvidence({basis})}
+            hint="I made it; its licence allows it; …" />
+        <Words label="Who holds the rights" value={rightsHolder}
+            change={rightsHolder => changeEvidence({rightsHolder})} />
+        <Words label="What you may do with it" value={permissionScope}
+            change={permissionScope => changeEvidence({permissionScope})} />
+        <Words label="Where that can be read" rows={2} value={links} change={links => changeEvidence({links})}
+            hint="https://…" />
+    </section>
+);
+
+function Kind({type, platforms, originalData}: Document) {
     const turn = (platform: string) => (isOn: boolean) =>
         changeDocument({platforms: isOn ? [...platforms, platform] : platforms.filter(one => one !== platform)});
     return (
-        <div class="columns">
-            <div>
-                <section>
-                    <Words label="Title" value={document.title} change={title => changeDocument({title})} limit={120} />
-                    <Words label="In one sentence" value={document.summary}
-                        change={summary => changeDocument({summary})} />
-                    <Words label="What it is like" rows={10} value={document.description}
-                        change={description => changeDocument({description})} />
-                </section>
-                <section>
-                    <h2>Your rights to it</h2>
-                    <Words label="Why you may share it" value={evidence.basis} change={basis => changeEvidence({basis})}
-                        hint="I made it; its licence allows it; …" />
-                    <Words label="Who holds the rights" value={evidence.rightsHolder}
-                        change={rightsHolder => changeEvidence({rightsHolder})} />
-                    <Words label="What you may do with it" value={evidence.permissionScope}
-                        change={permissionScope => changeEvidence({permissionScope})} />
-                    <Words label="Where that can be read" rows={2} value={evidence.links}
-                        change={links => changeEvidence({links})} hint="https://…" />
-                </section>
+        <section class="settings">
+            <Setting label="Kind">
+                <Select label="Kind" value={type} change={type => changeDocument({type})} options={kinds} />
+            </Setting>
+            <div class="setting">
+                <span>Runs on</span>
+                <span class="filters">
+                    {['Windows', 'Linux', 'macOS'].map(one => (
+                        <Tick key={one} isOn={platforms.includes(one)} change={turn(one)}>{one}</Tick>
+                    ))}
+                </span>
             </div>
-            <div>
-                <section class="settings">
-                    <Setting label="Kind">
-                        <Select label="Kind" value={document.type} change={type => changeDocument({type})}
-                            options={kinds} />
-                    </Setting>
-                    <div class="setting">
-                        <span>Runs on</span>
-                        <span class="filters">
-                            {['Windows', 'Linux', 'macOS'].map(one => (
-                                <Tick key={one} isOn={platforms.includes(one)} change={turn(one)}>{one}</Tick>
-                            ))}
-                        </span>
-                    </div>
-                    <Setting label="Needs files of another game">
-                        <Switch isOn={originalData.required} change={required => changeData({required})} />
-                    </Setting>
-                </section>
-                <MadeFor {...document} />
-                <section>
-                    <Words label="What players have to know first" rows={4} value={originalData.instructions}
-                        change={instructions => changeData({instructions})} />
-                    {originalData.required && (
-                        <Words label="Where the other game can be had" value={originalData.sourceUrl}
-                            change={sourceUrl => changeData({sourceUrl})} hint="https://…" />
-                    )}
-                    <Words label="Languages" value={document.languages}
-                        change={languages => changeDocument({languages})} />
-                    <Words label="Licence" value={document.licenseSummary}
-                        change={licenseSummary => changeDocument({licenseSummary})} />
-                </section>
-            </div>
-        </div>
+            <Setting label="Needs files of another game">
+                <Switch isOn={originalData.required} change={required => changeData({required})} />
+            </Setting>
+        </section>
     );
 }
+
+const ToKnow = ({originalData, languages, licenseSummary}: Document) => (
+    <section>
+        <Words label="What players have to know first" rows={4} value={originalData.instructions}
+            change={instructions => changeData({instructions})} />
+        {originalData.required && (
+            <Words label="Where the other game can be had" value={originalData.sourceUrl}
+                change={sourceUrl => changeData({sourceUrl})} hint="https://…" />
+        )}
+        <Words label="Languages" value={languages} change={languages => changeDocument({languages})} />
+        <Words label="Licence" value={licenseSummary}
+            change={licenseSummary => changeDocument({licenseSummary})} />
+    </section>
+);
+
+const Form = ({form: {document, evidence}}: {form: ListingForm}) => (
+    <div class="columns">
+        <div>
+            <About {...document} />
+            <Rights {...evidence} />
+        </div>
+        <div>
+            <Kind {...document} />
+            <MadeFor {...document} />
+            <ToKnow {...document} />
+        </div>
+    </div>
+);
 
 /// From a new listing to where it stands once it is saved. Whoever has gone elsewhere meanwhile stays there.
 const leaveNew = ({spaceId}: Editor, to: string) => path.peek() === `/listing/new/${spaceId}` && goInstead(to);

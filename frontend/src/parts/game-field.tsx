@@ -2,7 +2,7 @@ import type {TargetedFocusEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useRef} from 'preact/hooks';
 import {plain, projects, search} from '../library/catalogue';
-import {gameOf} from '../library/games';
+import {gameOf, type Game} from '../library/games';
 import {Button} from './button';
 import {Cover} from '../cover/cover';
 import './game-field.css';
@@ -15,6 +15,29 @@ interface Props {
     /// The label stands in the field, for want of room.
     inRow?: boolean;
 }
+
+type Row = Pick<Game, 'id' | 'title' | 'category'>;
+
+const Picked = ({game: {id, title, category}, drop}: {game: Row; drop: () => void}) => (
+    <div class="picked">
+        <Cover id={id} title={title} category={category} />
+        <span>{title}</span>
+        <Button kind="quiet" icon="close" aria-label="Choose another game" onClick={drop} />
+    </div>
+);
+
+const Found = ({games, pick}: {games: Row[]; pick: (id: string) => void}) => (
+    <ul aria-label="Games">
+        {games.map(({id, title, category}) => (
+            <li key={id}>
+                <button type="button" class="button" onClick={() => pick(id)}>
+                    <Cover id={id} title={title} category={category} />
+                    <span>{title}</span>
+                </button>
+            </li>
+        ))}
+    </ul>
+);
 
 /// A game of the catalogue: the player types a part of its title and picks it below. Whoever goes on without picking has
 /// chosen what is typed in full, or the only one that is left.
@@ -47,13 +70,7 @@ export function GameField({label, gameId, choose, inRow}: Props) {
     return (
         <div ref={field} class={`field game-field ${inRow ? 'in-row' : ''}`} onKeyDown={steer} onFocusOut={left}>
             {!inRow && label}
-            {gameId ? (
-                <div class="picked">
-                    <Cover id={gameId} title={gameOf(gameId).title} category={gameOf(gameId).category} />
-                    <span>{gameOf(gameId).title}</span>
-                    <Button kind="quiet" icon="close" aria-label="Choose another game" onClick={() => pick('')} />
-                </div>
-            ) : (
+            {gameId ? <Picked game={gameOf(gameId)} drop={() => pick('')} /> : (
                 <input type="text" aria-label={label} value={text} spellcheck={false}
                     placeholder={inRow ? label : 'Type a part of its title'}
                     onInput={event => (text.value = event.currentTarget.value)} />
@@ -63,18 +80,7 @@ export function GameField({label, gameId, choose, inRow}: Props) {
                     {found.length ? 'No game is chosen yet.' : 'No game has that in its title.'}
                 </small>
             )}
-            {found.length > 0 && (
-                <ul aria-label="Games">
-                    {found.map(({id, title, category}) => (
-                        <li key={id}>
-                            <button type="button" class="button" onClick={() => pick(id)}>
-                                <Cover id={id} title={title} category={category} />
-                                <span>{title}</span>
-                            </button>
-                        </li>
-                    ))}
-                </ul>
-            )}
+            {found.length > 0 && <Found games={found} pick={pick} />}
         </div>
     );
 }

@@ -3,7 +3,7 @@ import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
 import {isFinished} from '../../core/job-status';
-import type {Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../../core/records';
+import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../../core/records';
 import {go} from '../../core/route';
 import {downloads, entryOf, inTurn, releases} from '../../core/state';
 import {count, joined, path, size} from '../../core/words';
@@ -118,32 +118,11 @@ function Measure({gameId, recordedBytes}: {gameId: string; recordedBytes: number
 /// The moves of which the player has read how they ended.
 const readEnds = new Set<number>();
 
-/// Which library folder holds the game, and its way into another. How a move ended is told until the player goes on.
-function Place({game: {id: gameId, title, entry}}: {game: Game}) {
-    const move = lastWork(gameId, 'move'), isMoving = move?.state === 'running';
-    const {answer: storage, refusal, look} =
-        useAnswer(() => invoke('game_library_storage', {gameId}), [gameId, isMoving, entry!.executable]);
-    useEffect(() => () => {
-        if (move && !isMoving) readEnds.add(move.began);
-    }, [move?.began, isMoving]);
-    if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
-    const {location, locations, earlierFiles, areEarlierFilesAway, leftByMoves, leftByRepairs, replacedFiles} =
-        storage.value;
-    const nameOf = ({path, available}: StorageLocation) => (available ? path : `${path} (not connected)`);
-    const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
-    const here = locations.find(({id}) => id === location), others = locations.filter(one => one !== here);
-    const takeOut = () => confirm(`Remove ${title} from the library?`,
-        'Its files stay on that disk. Your saves come back when you install it again and the disk is connected.',
-        'Remove', () => invoke('remove_game', {gameId}));
+/// What the player may want back, or delete.
+function LeftFiles({storage}: {storage: GameStorage}) {
+    const {earlierFiles, areEarlierFilesAway, leftByMoves, leftByRepairs, replacedFiles} = storage;
     return (
         <>
-            {here?.available === false && (
-                <Row label="Its disk is not connected"
-                    hint={'Connect it again, or remove the game from the library '
-                        + 'and restore a backup of it on another disk.'}>
-                    <Button onClick={takeOut} disabled={isInUse(gameId)}>Remove from the library…</Button>
-                </Row>
-            )}
             {earlierFiles && (
                 <Row label="Your files from before"
                     hint={`In ${path(earlierFiles)}. `
@@ -162,10 +141,45 @@ function Place({game: {id: gameId, title, entry}}: {game: Game}) {
                 <Row label="Copies of your files" hint={`Moves left them in ${joined(' and ', ...leftByMoves.map(path))}. `
                     + 'The game no longer uses them: delete what you do not need.'} />
             )}
+        </>
+    );
+}
+
+/// For a game whose files cannot be reached.
+function DiskAway({game: {id: gameId, title}}: {game: Game}) {
+    const takeOut = () => confirm(`Remove ${title} from the library?`,
+        'Its files stay on that disk. Your saves come back when you install it again and the disk is connected.',
+        'Remove', () => invoke('remove_game', {gameId}));
+    return (
+        <Row label="Its disk is not connected"
+            hint="Connect it again, or remove the game from the library and restore a backup of it on another disk.">
+            <Button onClick={takeOut} disabled={isInUse(gameId)}>Remove from the library…</Button>
+        </Row>
+    );
+}
+
+const folderName = ({path, available}: StorageLocation) => (available ? path : `${path} (not connected)`);
+
+/// Which library folder holds the game, and its way into another. How a move ended is told until the player goes on.
+function Place({game}: {game: Game}) {
+    const {id: gameId, entry} = game, move = lastWork(gameId, 'move'), isMoving = move?.state === 'running';
+    const {answer: storage, refusal, look} =
+        useAnswer(() => invoke('game_library_storage', {gameId}), [gameId, isMoving, entry!.executable]);
+    useEffect(() => () => {
+        if (move && !isMoving) readEnds.add(move.began);
+    }, [move?.began, isMoving]);
+    if (!storage.value) return <Row label="Library folder" hint={refusal.value || '…'} />;
+    const {location, locations} = storage.value;
+    const moveTo = (location: string) => invoke('move_library_game', {gameId, location}).then(look);
+    const here = locations.find(({id}) => id === location), others = locations.filter(one => one !== here);
+    return (
+        <>
+            {here?.available === false && <DiskAway game={game} />}
+            <LeftFiles storage={storage.value} />
             <Setting label="Library folder" hint={path(here?.path ?? '')}>
                 {!isInUse(gameId) && others.length > 0 && (
                     <Select label="Move to" value="" change={moveTo}
-                        options={others.map(one => [one.id, nameOf(one)] as const)} />
+                        options={others.map(one => [one.id, folderName(one)] as const)} />
                 )}
             </Setting>
             {move && isMoving && <WorkProgress work={move} />}

@@ -18,77 +18,113 @@ import './openmw-mods.css';
 /// What changes a profile, which has to wait while it is played.
 export const Held = ({children}: {children: ComponentChildren}) => <AtRest gameId={openmw}>{children}</AtRest>;
 
-function ModRow({profile, mod, at}: {profile: ModProfile; mod: ModChoice; at: number}) {
-    const {id, mods} = profile, title = titleOf(mod.id);
-    const known = modProfiles.value!.packages.find(one => one.id === mod.id);
-    const version = known?.versions.find(one => one.version === mod.version);
-    const isReviewed = reviewedMods.value.some(one => one.id === mod.id);
-    const change = (change: (now: ModChoice) => Partial<ModChoice>) => changeMod(id, mod.id, change);
-    const move = (to: number) => moveMod(id, mod.id, to);
-    const all = version?.plugins ?? [], uses = ({plugins}: ModChoice, one: string) => plugins?.includes(one) ?? true;
-    const use = (plugin: string) => (isOn: boolean) => change(now => {
+interface ModProps {
+    profile: ModProfile;
+    mod: ModChoice;
+}
+
+/// What is here of a mod: its package, and the files of the version that the profile has.
+function filesOf({id, version}: ModChoice) {
+    const known = modProfiles.value!.packages.find(one => one.id === id);
+    return {known, used: known?.versions.find(one => one.version === version)};
+}
+
+const openPage = ({id}: ModChoice) => () => invoke('open_mod_source', {modId: id, evidence: false});
+const isReviewed = ({id}: ModChoice) => reviewedMods.value.some(one => one.id === id);
+
+/// Turns it on and off, and says where its files are from and what is wrong with them.
+function ModTick({profile: {id}, mod}: ModProps) {
+    const {known, used} = filesOf(mod), damage = damageOf(mod);
+    const {mod: asking, issues} = modProfiles.value!.reviews[id] ?? {};
+    return (
+        <Tick isOn={mod.enabled} change={enabled => changeMod(id, mod.id, () => ({enabled}))}>
+            {titleOf(mod.id)}
+            <small>
+                {used ? joined(' · ', known!.version !== mod.version && 'earlier files',
+                    used.plugins.length === 1 && used.plugins[0])
+                    : known ? 'Its files are here already, from another profile.'
+                    : 'Get its archive from its page, then import it here.'}
+            </small>
+            {used && (damage || asking === mod.id) && (
+                <small class="reason">{damage ? 'Has changed or is damaged.' : named(issues![0])}</small>
+            )}
+        </Tick>
+    );
+}
+
+/// For files that are not here, or not as they should be.
+function FilesToGet({profile: {id}, mod}: ModProps) {
+    const {known, used} = filesOf(mod);
+    return (!used || damageOf(mod)) && (
+        <span class="buttons">
+            {(used || !known) && isReviewed(mod) && <Button icon="external" act={openPage(mod)}>Its page</Button>}
+            <Held>
+                {!used && known && (
+                    <Button icon="check" act={() => chooseVersion(id, mod.id, known.version)}>Use them</Button>
+                )}
+                <Button icon="folder" act={() => importArchive(id, mod.id)}>
+                    {used ? 'Import again…' : 'Import…'}
+                </Button>
+            </Held>
+        </span>
+    );
+}
+
+function ModMenu({profile: {id}, mod}: ModProps) {
+    const {known, used} = filesOf(mod);
+    const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
+    return (
+        <Menu label={`More for ${titleOf(mod.id)}`} icon="more">
+            {used && isReviewed(mod) && <Button act={openPage(mod)}>Open its page</Button>}
+            <Held>
+                {used && <Button act={() => importArchive(id, mod.id)}>Import its archive again…</Button>}
+                {others.map(({version, title, importedAt}) => (
+                    <Button key={version} act={() => chooseVersion(id, mod.id, version)}>
+                        Use {title}{importedAt && `, imported ${ago(importedAt)}`}
+                    </Button>
+                ))}
+                <Button act={() => changeMods(id, mods => mods.filter(one => one.id !== mod.id))}>
+                    Remove from this profile
+                </Button>
+            </Held>
+        </Menu>
+    );
+}
+
+/// Which of its plugins the game loads. Who leaves none out has all, also those of a later version.
+function Plugins({profile: {id}, mod}: ModProps) {
+    const all = filesOf(mod).used?.plugins ?? [];
+    const uses = ({plugins}: ModChoice, one: string) => plugins?.includes(one) ?? true;
+    const use = (plugin: string) => (isOn: boolean) => changeMod(id, mod.id, now => {
         const plugins = all.filter(one => (one === plugin ? isOn : uses(now, one)));
         return {plugins: plugins.length < all.length ? plugins : undefined};
     });
-    const openPage = () => invoke('open_mod_source', {modId: mod.id, evidence: false});
-    const fetch = () => importArchive(id, mod.id);
-    const useVersion = (version: string) => () => chooseVersion(id, mod.id, version);
-    const damage = damageOf(mod), {mod: asking, issues} = modProfiles.value!.reviews[id] ?? {};
-    const others = known?.versions.filter(one => one.version !== mod.version) ?? [];
+    return all.length > 1 && (
+        <div class="plugins">
+            <Held>
+                {all.map(plugin => (
+                    <Tick key={plugin} isOn={uses(mod, plugin)} change={use(plugin)}>{plugin}</Tick>
+                ))}
+            </Held>
+        </div>
+    );
+}
+
+function ModRow({at, ...shown}: ModProps & {at: number}) {
+    const {profile: {id, mods}, mod} = shown;
     return (
         <li class={mod.enabled ? '' : 'off'}>
             <b>{at + 1}</b>
-            <Held>
-                <Tick isOn={mod.enabled} change={enabled => change(() => ({enabled}))}>
-                    {title}
-                    <small>
-                        {!version ? known ? 'Its files are here already, from another profile.'
-                            : 'Get its archive from its page, then import it here.'
-                            : joined(' · ', known!.version !== mod.version && 'earlier files',
-                                all.length === 1 && all[0])}
-                    </small>
-                    {version && (damage || asking === mod.id) && (
-                        <small class="reason">{damage ? 'Has changed or is damaged.' : named(issues![0])}</small>
-                    )}
-                </Tick>
-            </Held>
-            {(!version || damage) && (
-                <span class="buttons">
-                    {(version || !known) && isReviewed && <Button icon="external" act={openPage}>Its page</Button>}
-                    <Held>
-                        {!version && known && (
-                            <Button icon="check" act={useVersion(known.version)}>Use them</Button>
-                        )}
-                        <Button icon="folder" act={fetch}>{version ? 'Import again…' : 'Import…'}</Button>
-                    </Held>
-                </span>
-            )}
+            <Held><ModTick {...shown} /></Held>
+            <FilesToGet {...shown} />
             <span>
-                <Held><MoveButtons title={title} at={at} last={mods.length - 1} move={move} /></Held>
-                <Menu label={`More for ${title}`} icon="more">
-                    {version && isReviewed && <Button act={openPage}>Open its page</Button>}
-                    <Held>
-                        {version && <Button act={fetch}>Import its archive again…</Button>}
-                        {others.map(one => (
-                            <Button key={one.version} act={useVersion(one.version)}>
-                                Use {one.title}{one.importedAt && `, imported ${ago(one.importedAt)}`}
-                            </Button>
-                        ))}
-                        <Button act={() => changeMods(id, mods => mods.filter(one => one.id !== mod.id))}>
-                            Remove from this profile
-                        </Button>
-                    </Held>
-                </Menu>
+                <Held>
+                    <MoveButtons title={titleOf(mod.id)} at={at} last={mods.length - 1}
+                        move={to => moveMod(id, mod.id, to)} />
+                </Held>
+                <ModMenu {...shown} />
             </span>
-            {all.length > 1 && (
-                <div class="plugins">
-                    <Held>
-                        {all.map(plugin => (
-                            <Tick key={plugin} isOn={uses(mod, plugin)} change={use(plugin)}>{plugin}</Tick>
-                        ))}
-                    </Held>
-                </div>
-            )}
+            <Plugins {...shown} />
         </li>
     );
 }
