@@ -212,7 +212,7 @@ test('what is saved late disturbs nobody who went on, and is not done for somebo
     account.value = {phase: 'signed-in', accountKey: 'somebody else'} as typeof account.value;
     arrive();
     await second;
-    await rejects(() => third, /Somebody else/);
+    await rejects(() => third, /signed out/);
     equal(core.sent.length, 2);
 });
 

@@ -4,6 +4,7 @@ import {askFriends, askPeople} from '../chat/answers';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
+import {inTurn} from '../core/turns';
 import {ago, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -16,7 +17,6 @@ import {cards, lookAtCards} from './cards';
 import type {Item} from './items';
 import {change, itemOf} from './known';
 import {ChoosePicture, usePicture} from './pictures';
-import {inTurn} from './turns';
 import './person.css';
 
 const mostGames = 6;

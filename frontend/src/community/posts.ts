@@ -1,9 +1,9 @@
 // What nobody can change once it is there: answers, events, reports.
 import type {Refusal} from '../core/api';
+import {inTurn} from '../core/turns';
 import type {Area, Verb} from './areas';
 import {isRefused, type Item, type Post} from './items';
 import {change, itemOf} from './known';
-import {inTurn} from './turns';
 import {forget, hasText, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
 
 const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});

@@ -4,10 +4,10 @@ import {batch} from '@preact/signals';
 import {Refusal} from '../core/api';
 import {isSame} from '../core/equal';
 import {ownedByPlayer} from '../core/state';
+import {inTurn} from '../core/turns';
 import type {Area, Verb} from './areas';
 import {isGone, isRefused, type Item} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
-import {inTurn} from './turns';
 import {forget, placeOf, placeUnsent, put, triedAt, unsentAbout, waits, writtenAt, type Fields} from './written';
 
 /// What the player makes of one; "new" is the next one of theirs.

@@ -6,7 +6,7 @@ import {list, number, orNone, received, record, text} from '../core/received';
 import type {EditorContext, ListingDraft, ListingForm, Workspace} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
 import {forgetTyped, saveTyped, type, typed} from '../parts/typed';
-import {change, inTurn} from './requests';
+import {change, withNotes} from './requests';
 
 export interface Listing {
     id: string;
@@ -90,7 +90,7 @@ const unkept = (of: Of) => typed.peek()[placeOf(of)];
 const isOpen = (of: Of) => !!editor.peek() && placeOf(editor.peek()!) === placeOf(of);
 
 async function askForEditor(spaceId: string, listingId?: string): Promise<EditorContext> {
-    const context = await inTurn(() =>
+    const context = await withNotes(() =>
         invoke('marketplace_editor_context', {accountKey: player.peek() ?? '', spaceId, listingId}));
     lease = {place: placeOf({spaceId, listingId}), id: context.local?.lease};
     return context;
@@ -162,7 +162,7 @@ async function withLease<Answer>(of: Of, act: (lease: string) => Promise<Answer>
 async function keep(of: Of, draft: ListingDraft) {
     const edit = isSame(draft.form, draft.base.form) ? {operation: 'remove' as const}
         : {operation: 'save' as const, snapshot: draft};
-    const {savedAt} = await withLease(of, lease => inTurn(() => invoke('marketplace_edit_local', {lease, ...edit})));
+    const {savedAt} = await withLease(of, lease => withNotes(() => invoke('marketplace_edit_local', {lease, ...edit})));
     if (isOpen(of)) keptAt.value = savedAt ?? 0;
 }
 

@@ -1,12 +1,12 @@
 // The player's changes in the marketplace. The core notes each before it is sent, and it stays in doubt until the
 // service has confirmed it, so that none is done twice and none is forgotten.
 import {computed, signal} from '@preact/signals';
-import {invoke, Refusal} from '../core/api';
+import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import * as memory from '../core/memory';
-import {queue} from '../core/queue';
 import type {ListingDraft, MarketplaceRequest} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
+import {inTurn} from '../core/turns';
 
 /// The latest changes, the newest first; nothing until the core has told.
 export const requests = ownedByPlayer<MarketplaceRequest[] | null>(null);
@@ -15,17 +15,9 @@ const lost = signal<ReadonlySet<string>>(new Set());
 export const isLost = ({requestKey}: MarketplaceRequest) => lost.value.has(requestKey);
 export const undecided = computed(() => (requests.value ?? []).filter(one => !one.receipt && isLost(one)));
 
-const turns = queue();
-
 /// The core makes one change at a time and refuses a second. Here it waits for its turn, and so does whatever else
-/// needs the core's notes. What still waits when its player signs out is not done for the next one.
-export function inTurn<Answer>(act: () => Promise<Answer>): Promise<Answer> {
-    const by = player.peek();
-    return turns(() => {
-        if (player.peek() !== by) throw new Refusal('Somebody else is signed in now.');
-        return act();
-    });
-}
+/// needs the core's notes.
+export const withNotes = <Answer>(act: () => Promise<Answer>) => inTurn('marketplace', act);
 
 /// The keys of changes in doubt: the same change again is the same request.
 const keys = new Map<string, string>();
@@ -62,10 +54,10 @@ async function recover(operation: Operation, requestKey?: string) {
     requests.value = keepEqual(requests.peek(), items);
 }
 
-export const lookAtRequests = () => inTurn(() => recover('list'));
-export const checkAgain = ({requestKey}: MarketplaceRequest) => inTurn(() => recover('check', requestKey));
-export const sendNow = ({requestKey}: MarketplaceRequest) => inTurn(() => recover('retry', requestKey));
-export const remove = ({requestKey}: MarketplaceRequest) => inTurn(() => recover('remove', requestKey));
+export const lookAtRequests = () => withNotes(() => recover('list'));
+export const checkAgain = ({requestKey}: MarketplaceRequest) => withNotes(() => recover('check', requestKey));
+export const sendNow = ({requestKey}: MarketplaceRequest) => withNotes(() => recover('retry', requestKey));
+export const remove = ({requestKey}: MarketplaceRequest) => withNotes(() => recover('remove', requestKey));
 
 /// Asks the service about every change in doubt. One that it cannot tell of now stays as it is.
 export async function settleRequests() {
@@ -94,7 +86,7 @@ interface Change extends Subject {
 }
 
 /// Makes a change, and answers what the service says. While one is in doubt the same change only asks how it ended.
-export const change = ({action, title, listing, data, listingDraft}: Change) => inTurn(async () => {
+export const change = ({action, title, listing, data, listingDraft}: Change) => withNotes(async () => {
     const whole = {...data, accountKey: player.peek()}, name = `${action}\n${sorted(whole)}`;
     const requestKey = keys.get(name) ?? crypto.randomUUID(), sent = {...whole, requestKey};
     keys.set(name, requestKey);

@@ -1,7 +1,8 @@
+// What the player asks a service for, one after the other.
 import {effect} from '@preact/signals';
-import {Refusal} from '../core/api';
-import {queue} from '../core/queue';
-import {player} from '../core/state';
+import {Refusal} from './api';
+import {queue} from './queue';
+import {player} from './state';
 
 const turns: Record<string, ReturnType<typeof queue>> = {};
 
