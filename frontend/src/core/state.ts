@@ -3,6 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import {isFinished, isGoing} from './job-status';
+import {inOrder} from './latest';
 import {queue} from './queue';
 import type {
     Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews,
@@ -156,15 +157,14 @@ const installed = computed(() => downloads.value.filter(job => job.status === 'c
 /// How many were when the releases came: these are many and change little, so only then they are due again.
 let installedThen = 0;
 
-let asked = 0, shown = 0;
+const begin = inOrder();
 
-/// Answers may cross: what was asked for last counts. It only peeks, or whoever follows the library would begin anew.
+/// It only peeks, or whoever follows the library would begin anew.
 async function look(includeReleases = !isLoaded.peek() || installed.peek() !== installedThen) {
-    const number = ++asked, known = snapshot.peek();
+    const isNews = begin(), known = snapshot.peek();
     const news = await invoke('snapshot', {includeReleases, revisions: known?.revisions ?? {}});
     if (news.releases) releases.value = keepEqual(releases.value, news.releases);
-    if (number < shown) return;
-    shown = number;
+    if (!isNews()) return;
     snapshot.value = keepEqual(snapshot.value, completed(news, known));
     if (includeReleases) installedThen = installed.peek();
     libraryRefusal.value = '';
@@ -209,7 +209,7 @@ export function follow() {
         const stop = watchLibrary();
         return () => {
             stop();
-            shown = ++asked;                                  // an answer still under way is of the session that ended
+            begin()();                                        // an answer still under way is of the session that ended
             snapshot.value = null;
         };
     });

@@ -1,16 +1,14 @@
 // The launcher's own updates.
 import {effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import type {LauncherUpdate} from '../core/records';
 import {isLoaded, settings} from '../core/state';
 import {watch} from '../core/watch';
 
 export const update = signal<LauncherUpdate | null>(null);
 
-export async function lookAtUpdate() {
-    update.value = keepEqual(update.value, await invoke('launcher_update_status'));
-}
+export const lookAtUpdate = keepLatest(update, () => invoke('launcher_update_status'));
 
 export async function checkForUpdates() {
     await invoke('launcher_update_check');

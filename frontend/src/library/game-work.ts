@@ -1,9 +1,8 @@
 // Long work for a game that is no download: the core does it, also while the player is elsewhere or the page is gone.
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
-import {queue} from '../core/queue';
 import type {GameWork, WorkKind} from '../core/records';
 import {jobOf, runningOf} from '../core/state';
 import {watch} from '../core/watch';
@@ -16,14 +15,10 @@ export const going = computed(() => (works.value ?? []).filter(({state}) => stat
 export const lastWork = (gameId: string, kind: WorkKind) =>
     works.value?.find(work => work.gameId === gameId && work.kind === kind);
 
-const inTurn = queue();
+const askForWork = keepLatest(works, async () =>
+    (await invoke('game_work')).map(work => ({...work, message: naming(work.message, work.code)})));
 /// A core that does not answer is asked again with the next news.
-const lookAtWork = () => inTurn(async () => {
-    const latest = await invoke('game_work').catch(() => null);
-    if (!latest) return;
-    const named = latest.map(work => ({...work, message: naming(work.message, work.code)}));
-    works.value = keepEqual(works.peek(), named);
-});
+const lookAtWork = () => askForWork().catch(() => {});
 
 const isBusy = computed(() => going.value.length > 0);
 

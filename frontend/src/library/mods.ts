@@ -1,7 +1,7 @@
 // Mods: those that were reviewed, as the program carries them for the pages, and those that the player keeps installed.
 import {signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import {queue} from '../core/queue';
 import type {ModSubscription} from '../core/records';
 import {running, runningOf, settings} from '../core/state';
@@ -101,6 +101,4 @@ export const stopMod = (id: string) => invoke('cancel_library_move', {gameId: id
 /// By the mod's id.
 export const modSubscriptions = signal<Record<string, ModSubscription>>({});
 
-export async function lookAtMods() {
-    modSubscriptions.value = keepEqual(modSubscriptions.value, (await invoke('source_mod_snapshot')).entries);
-}
+export const lookAtMods = keepLatest(modSubscriptions, async () => (await invoke('source_mod_snapshot')).entries);

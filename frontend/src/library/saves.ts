@@ -1,7 +1,7 @@
 // Saves that the account keeps beside those on this PC. Only Freedoom's first phase has them.
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import {list, number, orNone, received, record, text, time} from '../core/received';
 import {account, runningOf} from '../core/state';
@@ -179,16 +179,11 @@ const inCloud = list(record<CloudSave>({
 /// Its files are then the game's alone, and nobody compares them with the cloud.
 export const isPlaying = computed(() => runningOf.value.has(gameWithSaves));
 
-let asked = 0, shown = 0;
-
-/// Answers may cross: what was asked for last counts.
-export async function lookAtSaves() {
-    const number = ++asked, parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
+export const lookAtSaves = keepLatest(latest, async () => {
+    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
     const answer = received<Saves>(await ask('status'), parts), before = saves.value, {enabled, deviceSync} = answer;
-    if (number < shown) return;
-    shown = number;
-    latest.value = keepEqual(latest.value, before && isPlaying.value ? {...before, enabled, deviceSync} : answer);
-}
+    return before && isPlaying.value ? {...before, enabled, deviceSync} : answer;
+});
 
 /// Whatever comes of it, the player then sees how things stand. A refusal shows before that: the service may be silent.
 export async function changeSaves(action: string, data: object) {

@@ -1,7 +1,7 @@
 // Texture packs that keep themselves up to date once the player subscribes. The Workshop has them for one game.
 import {computed, signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import {list, number, received, record, text} from '../core/received';
 import type {Pack, PackSubscription} from '../core/records';
@@ -42,17 +42,15 @@ export const packs = computed<ListedPack[]>(() => {
 export const installedPacks = computed(() =>
     subscriptions.value.flatMap(({current, removing}) => (current && !removing ? [current.publicationId] : [])).join());
 
-export async function lookAtSubscriptions() {
-    subscriptions.value = keepEqual(subscriptions.value, await invoke('workshop_subscriptions'));
-}
+export const lookAtSubscriptions = keepLatest(subscriptions, () => invoke('workshop_subscriptions'));
 
-export async function lookAtListings() {
+export const lookAtListings = keepLatest(listings, async () => {
     const answer = await invoke('marketplace_request', {action: 'catalogue', data: {project: gameWithPacks}});
     const listing = record<Listing>({
         listingId: text, storefrontPublicationId: text, title: text, about: text, author: text,
     });
-    listings.value = keepEqual(listings.value, received(answer, {listings: list(listing)}).listings);
-}
+    return received(answer, {listings: list(listing)}).listings;
+});
 
 /// All versions of a pack that can be installed, the newest first.
 export async function versionsOf({storefrontPublicationId}: Listing): Promise<Pack[]> {

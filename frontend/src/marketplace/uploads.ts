@@ -1,7 +1,7 @@
 // A creator's own media on their way to the service. The core sends no events for them, so that pages ask while one goes.
 import {computed, effect, signal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import {list, received, record, text} from '../core/received';
 import type {Draft, Upload, UploadStatus, Workspace} from '../core/records';
@@ -15,9 +15,7 @@ export const sending = computed(() => uploads.value?.operations.find(({active}) 
 /// How far an upload is, as far as the service has confirmed it or is about to.
 export const shareOf = ({transferredBytes, file}: Upload) => transferredBytes / file.sizeBytes;
 
-export async function lookAtUploads() {
-    uploads.value = keepEqual(uploads.value, await invoke('project_media_upload_state'));
-}
+export const lookAtUploads = keepLatest(uploads, () => invoke('project_media_upload_state'));
 
 longWork({
     endsWith: 'session',

@@ -1,0 +1,21 @@
+// Answers may cross: one that was asked for earlier than what is known already tells nothing new.
+import type {Signal} from '@preact/signals';
+import {keepEqual} from './equal';
+
+/// Is called with each question. What that gives tells, once the answer is there, whether it counts.
+export function inOrder() {
+    let asked = 0, known = 0;
+    return () => {
+        const mine = ++asked;
+        return () => mine > known && !!(known = mine);
+    };
+}
+
+/// For what is asked again and again, and known outside the pages that show it. Refusals are the caller's.
+export function keepLatest<Value>(known: Signal<Value>, ask: () => Promise<Value>): () => Promise<void> {
+    const begin = inOrder();
+    return async () => {
+        const isNews = begin(), latest = await ask();
+        if (isNews()) known.value = keepEqual(known.peek(), latest);
+    };
+}
