@@ -268,3 +268,35 @@ test('Escape takes a message away only when it has closed nothing else', async (
     };
     deepEqual([press(true), press(false)], [1, 0]);
 });
+
+test('an answer that was asked for before the player changed something does not take that back', async () => {
+    const {OverlayPicture} = await import('../src/views/overlay/picture');
+    const answers: (() => void)[] = [];
+    let isOn = false;
+    const fetch = (address: string) => new Promise<Response>(done => {
+        if (address.endsWith('toggle')) isOn = true;
+        else if (!address.endsWith('upscaler_status')) return;
+        const upscaler = {hardware: {wgcD3d11Supported: true}, active: {sharpness: 1}};
+        const now = {attachedToCurrent: isOn, upscaler, profile: {neuralPreset: 'off'}};
+        answers.push(() => done(Response.json(now)));
+    });
+    const answer = async () => {
+        await soon(() => answers.length > 0);
+        answers.shift()!();
+        await new Promise(done => setTimeout(done, 20));
+    };
+    Object.assign(globalThis, {fetch});
+    const body = new Element('body');
+    const find = (from: Element): Element | undefined => (from.localName === 'input' ? from
+        : from.childNodes.map(find).find(Boolean));
+    render(h(OverlayPicture, {}), body as unknown as HTMLElement);
+    await answer();
+    await soon(() => window.dispatchEvent(new Event('focus')) && answers.length > 0);
+    const early = answers.shift()!;
+    Object.assign(find(body)!, {checked: true}).dispatchEvent(new Event('change'));
+    await answer();
+    early();
+    await answer();                                           // how it stands then
+    deepEqual(find(body)!.checked, true);
+    render(null, body as unknown as HTMLElement);
+});

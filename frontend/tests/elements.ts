@@ -10,6 +10,7 @@ export class Element extends EventTarget {
     onblur = null;
     value = '';
     checked = false;
+    style = {setProperty() {}};
     constructor(readonly localName: string, readonly data = '') {
         super();
     }

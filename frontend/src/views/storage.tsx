@@ -31,10 +31,7 @@ const nameOf = ({id, path}: StorageLocation) => (id === 'app' ? 'Main library' :
 
 /// Pictures and videos of games: those that the player keeps, and what was seen lately.
 function MediaRoom({cache: {bytes, kept}, look}: {cache: MediaCache; look: () => Promise<void>}) {
-    const clear = async () => {
-        await mediaCache('clear');
-        await look();
-    };
+    const clear = () => mediaCache('clear').finally(look);
     const askFirst = () => confirm('Clear pictures and videos', 'What you keep offline goes too.', 'Clear', clear);
     return (
         <Row label="Pictures and videos from the catalogue" hint={`${size(bytes)}, seen lately or kept offline`}>
@@ -104,10 +101,6 @@ export function Storage() {
         const media = mediaCache('summary').catch(() => null);
         return {...await invoke('library_storage'), media: await media};
     }, [entries.value]);
-    const andLook = (change: () => Promise<unknown>) => async () => {
-        await change();
-        await look();
-    };
     if (!answer.value)
         return refusal.value && <Empty title="Storage cannot be shown"><p role="alert">{refusal}</p></Empty>;
     const {locations, defaultLocation, downloadCacheBytes, clearableCacheBytes, media} = answer.value;
@@ -117,20 +110,22 @@ export function Storage() {
                 <h1>Storage</h1>
                 <small />
                 <RestoreButton />
-                <Button icon="plus" act={andLook(() => addFolder(locations))}>Add a library folder…</Button>
+                <Button icon="plus" act={() => addFolder(locations).finally(look)}>Add a library folder…</Button>
             </header>
             <WorkList works={going.value.filter(work => !isDownload(work))} />
             <ul class="locations">
                 {locations.map(location => (
                     <Folder key={location.id} location={location} isDefault={location.id === defaultLocation}
-                        choose={andLook(() => invoke('set_default_library_storage', {id: location.id}))} />
+                        choose={() => invoke('set_default_library_storage', {id: location.id}).finally(look)} />
                 ))}
             </ul>
             {downloadCacheBytes > 0 && (
                 <Row label="Downloaded packages"
                     hint={`${size(downloadCacheBytes)} kept${clearableCacheBytes ? '' : ' for unfinished downloads'}`}>
                     {clearableCacheBytes > 0 && (
-                        <Button act={andLook(() => invoke('clear_downloads'))}>Free {size(clearableCacheBytes)}</Button>
+                        <Button act={() => invoke('clear_downloads').finally(look)}>
+                            Free {size(clearableCacheBytes)}
+                        </Button>
                     )}
                 </Row>
             )}

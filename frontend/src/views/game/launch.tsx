@@ -1,4 +1,4 @@
-import {useSignal, type Signal} from '@preact/signals';
+import {useSignal} from '@preact/signals';
 import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../../core/records';
@@ -15,7 +15,7 @@ import {GamePicture} from './picture';
 import {GameLanguage} from './openttd-language';
 import './launch.css';
 
-function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchProfileChange) => Promise<void>}) {
+function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchProfileChange) => Promise<unknown>}) {
     const name = useSignal(old?.name ?? ''), words = useSignal(old?.arguments ?? '');
     const folder = useSignal(old?.workingDirectory ?? null);
     const pick = async () => {
@@ -45,12 +45,16 @@ function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchPro
     );
 }
 
+interface ProfilesProps {
+    gameId: string;
+    view: LaunchProfiles;
+    look: () => Promise<void>;
+}
+
 /// Several ways to start one game. The options above are the one called Default.
-function Profiles({gameId, view}: {gameId: string; view: Signal<LaunchProfiles>}) {
-    const {selected, profiles, binding} = view.value;
-    const change = async (change: LaunchProfileChange) => {
-        view.value = await invoke('change_game_launch_profile', {gameId, expected: binding, change});
-    };
+function Profiles({gameId, view: {selected, profiles, binding}, look}: ProfilesProps) {
+    const change = (change: LaunchProfileChange) =>
+        invoke('change_game_launch_profile', {gameId, expected: binding, change}).finally(look);
     const edit = (old?: LaunchProfile) =>
         ask(old ? 'Edit profile' : 'New profile', <ProfileForm old={old} save={change} />);
     return (
@@ -117,7 +121,7 @@ export function GameLaunch({game}: {game: Game}) {
                         </Row>
                     )}
                 </section>
-                <Profiles gameId={id} view={view as Signal<LaunchProfiles>} />
+                <Profiles gameId={id} view={view.value} look={look} />
             </AtRest>
             <GamePicture key={id} game={game} />
         </div>

@@ -19,14 +19,8 @@ export function LoadOrder() {
     }
     const {revision, packs, pending, needsGameSetup, canUndo} = answer.value;
     if (!packs.length && !pending && !needsGameSetup) return null;
-    const change = async (change: LoadOrderChange) => {
-        try {
-            answer.value = await invoke('workshop_load_order', {request: {revision, change}});
-        } catch (refused) {
-            await look();                                     // so that the next try goes by what holds now
-            throw refused;
-        }
-    };
+    const change = (change: LoadOrderChange) =>
+        invoke('workshop_load_order', {request: {revision, change}}).finally(look);
     return (
         <section class="load-order">
             <h2>

@@ -12,11 +12,9 @@ const standings = {
 
 /// What the launcher can add to OpenTTD.
 export function AddOns({game}: {game: Game}) {
-    const {answer: music, refusal} = useAnswer(() => invoke('openmsx_status'), [game.entry]);
+    const {answer: music, refusal, look} = useAnswer(() => invoke('openmsx_status'), [game.entry]);
     const isUnheard = music.value === 'installed' && game.entry!.testingSelected;
-    const set = (install: boolean) => async () => {
-        music.value = await invoke('set_openmsx', {install});
-    };
+    const set = (install: boolean) => () => invoke('set_openmsx', {install}).finally(look);
     return (
         <section class="settings">
             <h2>Add-ons</h2>

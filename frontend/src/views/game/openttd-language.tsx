@@ -19,14 +19,8 @@ export function GameLanguage({game: {id, entry}, profiles}: {game: Game; profile
     const options = [['', 'As the game chooses'], ...languages.map(({file, name, localName}) =>
         [file, localName === name ? name : `${localName} (${name})`])] as [string, string][];
     if (!options.some(([file]) => file === current)) options.push([current, current]);
-    const change = async (language: string) => {
-        try {
-            answer.value = await invoke('set_game_language', {gameId: id, expected: revision, language});
-        } catch (refused) {
-            await look();                                     // so that the next try goes by what holds now
-            throw refused;
-        }
-    };
+    const change = (language: string) =>
+        invoke('set_game_language', {gameId: id, expected: revision, language}).finally(look);
     return (
         <Setting label="Game language" hint={testing && `Of Stable. Set that of ${testing} in the game.`}>
             <Select value={current} change={change} options={options} />

@@ -23,14 +23,8 @@ interface Props {
 
 type Command = 'exe_rtx_restore_original_dlls' | 'exe_rtx_apply_experimental_pack' | 'exe_rtx_remove_experimental_pack';
 
-const doing = ({gameId, report, look}: Props, command: Command) => async () => {
-    try {
-        report.value = await invoke(command, {gameId});
-    } catch (refusal) {
-        await look();                                         // some files may have changed
-        throw refusal;
-    }
-};
+/// Some files may have changed also where it is refused.
+const doing = ({gameId, look}: Props, command: Command) => () => invoke(command, {gameId}).finally(look);
 
 const qualities = [
     ['native-aa', 'Native'], ['ultra-quality', 'Ultra quality'], ['quality', 'Quality'], ['balanced', 'Balanced'],

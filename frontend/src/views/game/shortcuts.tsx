@@ -11,10 +11,8 @@ const places: [ShortcutLocation, string][] = [
 /// new one then lies beside it.
 export function GameShortcuts({gameId}: {gameId: string}) {
     const {answer: statuses, look} = useAnswer(() => invoke('library_shortcut_status', {gameId}), [gameId]);
-    const toggle = (location: ShortcutLocation, isThere: boolean) => async () => {
-        await invoke('change_library_shortcut', {gameId, location, action: isThere ? 'remove' : 'create'});
-        await look();
-    };
+    const toggle = (location: ShortcutLocation, isThere: boolean) => () =>
+        invoke('change_library_shortcut', {gameId, location, action: isThere ? 'remove' : 'create'}).finally(look);
     return statuses.value && (
         <>
             <hr />

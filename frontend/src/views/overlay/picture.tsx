@@ -1,4 +1,3 @@
-import type {Signal} from '@preact/signals';
 import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
 import type {Commands} from '../../core/commands';
@@ -14,11 +13,10 @@ const shares = [
     ['neuralSkinHudProtect', 'Leave faces and menus alone'],
 ] as const;
 
-function Look({state}: {state: Signal<UpscalerState>}) {
-    const {profile, upscaler} = state.value, shown = {...profile, sharpness: upscaler.active!.sharpness};
-    const tune = async (change: Parameters<Commands['overlay_upscaler_tune']>[0]) => {
-        state.value = await invoke('overlay_upscaler_tune', change);
-    };
+function Look({state: {profile, upscaler}, look}: {state: UpscalerState; look: () => Promise<void>}) {
+    const shown = {...profile, sharpness: upscaler.active!.sharpness};
+    const tune = (change: Parameters<Commands['overlay_upscaler_tune']>[0]) =>
+        invoke('overlay_upscaler_tune', change).finally(look);
     const slider = (name: 'sharpness' | typeof shares[number][0], label: string) => (
         <Percentage key={name} label={label} value={shown[name]} change={value => tune({[name]: value})} />
     );
@@ -39,13 +37,11 @@ function Look({state}: {state: Signal<UpscalerState>}) {
 
 /// The game's picture, drawn anew above it. It is hidden while the overlay is open.
 export function OverlayPicture() {
-    const {answer, refusal} = useAnswer(() => invoke('overlay_upscaler_status'), [], 1);
+    const {answer, refusal, look} = useAnswer(() => invoke('overlay_upscaler_status'), [], 1);
     const now = answer.value;
     if (!now) return refusal.value ? <Empty title={refusal.value} /> : null;
     const {active, hardware} = now.upscaler, isOn = now.attachedToCurrent && !active?.lastError;
-    const turn = async (enabled: boolean) => {
-        answer.value = await invoke('overlay_upscaler_toggle', {enabled});
-    };
+    const turn = (enabled: boolean) => invoke('overlay_upscaler_toggle', {enabled}).finally(look);
     const said = refusal.value || (now.attachedToCurrent && active?.lastError);
     return (
         <div class="sections">
@@ -56,7 +52,7 @@ export function OverlayPicture() {
                         <Switch isOn={isOn} change={turn} />
                     </Setting>
                 ) : <Row label="Sharper picture" hint="This desktop does not let Tolvu draw above games." />}
-                {isOn && <Look state={answer as Signal<UpscalerState>} />}
+                {isOn && <Look state={now} look={look} />}
             </section>
             {said && <p role="status" class="soft">{said}</p>}
             {isOn && <p class="soft">On the game’s page, Launch options can switch it on at every Play.</p>}

@@ -1,6 +1,8 @@
 import {signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../../core/api';
+import {keepLatest} from '../../core/latest';
+import {queue} from '../../core/queue';
 import type {OverlayStatus} from '../../core/records';
 import {watch} from '../../core/watch';
 import {Button} from '../../parts/button';
@@ -8,10 +10,13 @@ import {Row, Select, Setting, Switch} from '../../parts/controls';
 import {shortcutName, shortcuts} from '../../parts/shortcut-name';
 
 const status = signal<OverlayStatus | null>(null);
-const look = async () => void (status.value = await invoke('overlay_status'));
+const look = keepLatest(status, () => invoke('overlay_status'));
 
-const configure = async (change: Partial<OverlayStatus['config']>) =>
-    void (status.value = await invoke('overlay_configure', {config: {...status.value!.config, ...change}}));
+const inTurn = queue();
+
+/// The core takes both settings at once, so each change waits for the one before it.
+const configure = (change: Partial<OverlayStatus['config']>) => inTurn(() =>
+    invoke('overlay_configure', {config: {...status.value!.config, ...change}}).finally(look));
 
 function Attach({now: {awaitingWindow, attachedWindow, config}}: {now: OverlayStatus}) {
     const hint = awaitingWindow ? `Switch to the game and press ${shortcutName(config.shortcut)} now.`
@@ -19,8 +24,7 @@ function Attach({now: {awaitingWindow, attachedWindow, config}}: {now: OverlaySt
         : 'One that you started without Tolvu, or a preview.';
     return (
         <Row label="Another game" hint={hint}>
-            <Button disabled={awaitingWindow}
-                act={async () => void (status.value = await invoke('overlay_arm_window'))}>Attach…</Button>
+            <Button disabled={awaitingWindow} act={() => invoke('overlay_arm_window').finally(look)}>Attach…</Button>
         </Row>
     );
 }
