@@ -6,7 +6,7 @@
 #include "downloads/queue.h"
 #include "enhancer/settings.h"
 #include "launch/left_running.h"
-#include "launch/state.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 #include "media/running_copies.h"
 #include "notifications/history.h"
@@ -42,6 +42,11 @@ Result<Core> load(const files::Path& data_folder) {
     core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
     core.sessions = Owned<account::Sessions>::make();
     core.storage = Owned<storage::State>::make(storage::load_locations(data_folder));
+    core.storage->neighbours = {.is_running = [](const Core& core, std::string_view game) {
+                                    return launch::running_game(core, game) != nullptr;
+                                },
+                                .download_of = downloads::download_of,
+                                .follow_moved_folders = downloads::follow_moved_folders};
     core.storage->leftovers = storage::load_leftovers(data_folder);
     storage::follow_moved_libraries(core);
     core.launch = Owned<launch::State>::make();

@@ -8,7 +8,7 @@
 #include "files/installed_files.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "saves/slot_owner.h"
+#include "library/slot_owner.h"
 #include "storage/busy.h"
 #include "storage/go_live.h"
 #include "storage/state.h"
@@ -216,7 +216,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
-    if (last) saves::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
+    if (last) library::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
 
     auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
     // Many files take a while, so the library is free meanwhile: who plays now is seen here, and who begins now, there.

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "catalogue/games.h"
 #include "catalogue/recipes.h"
+#include "core/core.h"
 #include "downloads/cache.h"
 #include "downloads/checks.h"
 #include "store/state_files.h"
@@ -134,9 +135,18 @@ bool has_active_download(const State& state, std::string_view game) {
                                [&](const Job& job) { return job.game_id == game && is_active(job.status); });
 }
 
-bool is_being_installed(const State& state, std::string_view game) {
-    return std::ranges::any_of(state.jobs(), [&](const Job& job) {
-        return job.game_id == game && (job.status == Status::extracting || job.status == Status::activating);
+std::optional<storage::Download> download_of(const Core& core, std::string_view game) {
+    for (const Job& job : core.downloads->jobs())
+        if (job.game_id == game && is_active(job.status))
+            return storage::Download{job.status == Status::extracting || job.status == Status::activating,
+                                     job.adoption_source};
+    return std::nullopt;
+}
+
+void follow_moved_folders(Core& core, const files::RelocatedRoots& moved) {
+    (void)core.downloads->stored.change([&](Document& queue) {
+        for (Job& job : queue.jobs)
+            if (auto& source = job.adoption_source) source = files::rebase_relocated_path(moved, *source);
     });
 }
 

@@ -4,6 +4,7 @@
 #include "base/workers.h"
 #include "downloads/records.h"
 #include "files/files.h"
+#include "storage/neighbours.h"
 #include "store/document.h"
 #include <chrono>
 #include <map>
@@ -30,8 +31,9 @@ struct State {
 
 Result<Owned<State>> load_download_queue(const Path& data_folder);
 bool has_active_download(const State& state, std::string_view game);
-// Whether the worker unpacks a version of the game now, or copies the player's files into it.
-bool is_being_installed(const State& state, std::string_view game);
+// What storage has to know of it.
+std::optional<storage::Download> download_of(const Core& core, std::string_view game);
+void follow_moved_folders(Core& core, const files::RelocatedRoots& moved);
 
 // What is to be installed, and who asked.
 struct Order {

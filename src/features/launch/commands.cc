@@ -1,10 +1,10 @@
 #include "catalogue/documents.h"
 #include "launch/original_data.h"
-#include "launch/profiles.h"
 #include "launch/shareware.h"
 #include "launch/start.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "library/launch_profiles.h"
 #include "library/launch_target.h"
 #include "storage/game_work.h"
 
@@ -68,14 +68,14 @@ Result<library::Entry> entry_of(const Core& core, std::string_view game) {
     return *entry;
 }
 
-Result<launch::ProfilesView> game_launch_profiles(Core& core, Text game) {
+Result<library::ProfilesView> game_launch_profiles(Core& core, Text game) {
     const auto entry = TRY(entry_of(core, game));
-    return view_launch_profiles(TRY(launch::read_launch_profiles(core.data_folder)), entry);
+    return view_launch_profiles(TRY(library::read_launch_profiles(core.data_folder)), entry);
 }
 
-Result<launch::ProfilesView> change_game_launch_profile(Store& store, Text game, launch::ExecutableBinding expected,
-                                                        launch::Change change) {
-    if (std::holds_alternative<launch::SaveProfile>(change)) launch::read_program_ahead(store, game);
+Result<library::ProfilesView> change_game_launch_profile(Store& store, Text game, library::ExecutableBinding expected,
+                                                        library::ProfileChange change) {
+    if (std::holds_alternative<library::SaveProfile>(change)) launch::read_program_ahead(store, game);
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_busy(*core, game));
     return change_launch_profiles(core->data_folder, TRY(entry_of(*core, game)), expected, change);

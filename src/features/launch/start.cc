@@ -4,10 +4,10 @@
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
 #include "launch/original_data.h"
-#include "launch/profiles.h"
 #include "launch/shadps4.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "library/launch_profiles.h"
 #include "storage/busy.h"
 #include "storage/state.h"
 

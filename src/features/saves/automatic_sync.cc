@@ -3,9 +3,9 @@
 #include "base/digest.h"
 #include "base/workers.h"
 #include "launch/tracking.h"
+#include "library/slot_owner.h"
 #include "preferences/document.h"
 #include "saves/freedoom.h"
-#include "saves/slot_owner.h"
 #include "saves/slot_write.h"
 #include "saves/state.h"
 #include "storage/busy.h"
@@ -225,7 +225,7 @@ void send_during_play(Store& store, net::Client& client, SyncSession& session) {
 
 // Kept from a game's start until all its saves are in the cloud: here, and on the disk for the next launcher.
 void keep_unsent(const Core& core, std::shared_ptr<SyncSession> session) {
-    note_unsent(core.data_folder, session != nullptr);
+    library::note_unsent(core.data_folder, session != nullptr);
     core.saves->unsent = std::move(session);
 }
 
@@ -238,7 +238,7 @@ std::shared_ptr<SyncSession> unsent_session(Store& store) {
 void take_up_session(Store& store) {
     const auto core = store.lock();
     if (!core || (*core)->saves->unsent) return;
-    const SlotOwner owner = read_slot_owner((*core)->data_folder);
+    const library::SlotOwner owner = library::read_slot_owner((*core)->data_folder);
     if (owner.has_unsent) (*core)->saves->unsent = std::make_shared<SyncSession>(owner.account);
 }
 

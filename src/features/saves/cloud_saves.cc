@@ -5,12 +5,12 @@
 #include "downloads/updates.h"
 #include "json/read.h"
 #include "launch/start.h"
+#include "library/slot_owner.h"
 #include "saves/automatic_sync.h"
 #include "saves/export_file.h"
 #include "saves/freedoom.h"
 #include "saves/local_saves.h"
 #include "saves/save_archive.h"
-#include "saves/slot_owner.h"
 #include "saves/slot_write.h"
 #include "storage/busy.h"
 #include <algorithm>
@@ -109,7 +109,7 @@ json::Value describe_device(const Core& core, const std::string& key, const Resu
     if (!device) return json::Object{{"automatic", false}, {"error", device.error().text}};
     json::Object description{{"automatic", device->automatic}, {"last", json::free(device->last)}};
     if (device->automatic && is_comparable) {
-        const SlotOwner owner = read_slot_owner(core.data_folder);
+        const library::SlotOwner owner = library::read_slot_owner(core.data_folder);
         description["next"] = compare_slots(*device, *here.saves, **cloud);
         description["sending"] = owner.has_unsent && owner.account == key;    // by itself, until the cloud has them
     }

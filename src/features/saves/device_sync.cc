@@ -1,6 +1,6 @@
 #include "saves/device_sync.h"
 #include "base/clock.h"
-#include "saves/slot_owner.h"
+#include "library/slot_owner.h"
 #include "saves/slot_write.h"
 #include "store/state_files.h"
 #include <algorithm>
@@ -28,7 +28,7 @@ bool is_only_account(const Path& data_folder) {
 }
 
 bool speaks_of(const Device& device, const Path& data_folder, std::string_view account_key, const Path& folder) {
-    const SlotOwner owner = read_slot_owner(data_folder);
+    const library::SlotOwner owner = library::read_slot_owner(data_folder);
     if (!owner.account.empty()) return owner.account == account_key && owner.folders.contains(folder);
     return device.folder.value_or(folder) == folder && is_only_account(data_folder);
 }
@@ -101,11 +101,11 @@ Result<Device> read_agreement(const Path& data_folder, std::string_view account_
 Result<> write_agreement(const Path& data_folder, std::string_view account_key, const Path& folder, Device device) {
     device.folder.reset();
     TRY(write_device_sync(data_folder, account_key, device));
-    SlotOwner owner = read_slot_owner(data_folder);
+    library::SlotOwner owner = library::read_slot_owner(data_folder);
     if (owner.account != account_key) owner.has_unsent = false;
     owner.account = account_key;
     owner.folders = {folder};
-    write_slot_owner(data_folder, owner);
+    library::write_slot_owner(data_folder, owner);
     return {};
 }
 
@@ -133,13 +133,13 @@ Result<> set_device_sync(const Path& data_folder, std::string_view account_key, 
 }
 
 void note_play(const Path& data_folder, const std::string& account_key, const Path& folder, bool is_synced) {
-    const SlotOwner owner = read_slot_owner(data_folder);
+    const library::SlotOwner owner = library::read_slot_owner(data_folder);
     if (is_synced) {
         auto device = read_agreement(data_folder, account_key, folder);
         const bool is_owner = owner.account == account_key && owner.folders == std::set{folder};
         if (device && !is_owner) (void)write_agreement(data_folder, account_key, folder, std::move(*device));
     } else if (!owner.account.empty() && owner.account != account_key) {
-        write_slot_owner(data_folder, {.account = account_key});
+        library::write_slot_owner(data_folder, {.account = account_key});
     }
 }
 

@@ -1,9 +1,9 @@
 #include "storage/busy.h"
 #include "base/workers.h"
 #include "catalogue/recipes.h"
-#include "downloads/queue.h"
-#include "launch/tracking.h"
+#include "launch/state.h"
 #include "library/installation.h"
+#include "platform/processes.h"
 #include "preferences/document.h"
 #include "storage/state.h"
 
@@ -22,9 +22,8 @@ bool is_program_in_files(const Core& core, std::string_view game) {
     };
     add(core.library->find(game));
     add(library::uninstalled_game(*core.library, game).get());
-    for (const downloads::Job& job : core.downloads->jobs())
-        if (job.game_id == game && job.adoption_source && downloads::is_active(job.status))
-            folders.push_back(*job.adoption_source);
+    const auto download = core.storage->neighbours.download_of(core, game);
+    if (download && download->takes_over) folders.push_back(*download->takes_over);
     return !folders.empty() && platform::find_program_in(folders);
 }
 
@@ -42,14 +41,14 @@ const char* sentence_of(Busy busy) {
 
 static std::optional<Busy> who_uses(const Core& core, std::string_view game) {
     if (core.launch->preparations.contains(game)) return original_data;
-    if (launch::running_game(core, game)) return play;
+    if (core.storage->neighbours.is_running(core, game)) return play;
     return std::nullopt;
 }
 
 static std::optional<Busy> who_uses_files(const Core& core, std::string_view game) {
     if (auto busy = who_uses(core, game)) return busy;
     if (is_program_in_files(core, game)) return play;
-    if (downloads::has_active_download(*core.downloads, game)) return download;
+    if (core.storage->neighbours.download_of(core, game)) return download;
     return std::nullopt;
 }
 
@@ -76,14 +75,14 @@ Result<> ensure_may_be_queued(const Core& core, std::string_view game) {
 // starts while files are put in place. Whatever else downloads can be cancelled first, but not offline.
 Result<> ensure_game_playable(const Core& core, std::string_view game) {
     if (auto busy = who_is_busy(core, game)) return fail(sentence_of(*busy));
-    const bool installs = downloads::is_being_installed(*core.downloads, game);
+    const auto download = core.storage->neighbours.download_of(core, game);
     const bool is_installed = core.library->installation(game) && !catalogue::is_setup_mode(game);
-    if (installs || !(is_installed || core.preferences->is_offline())) return ensure_game_not_busy(core, game);
+    if ((download && download->is_being_installed) || !(is_installed || core.preferences->is_offline())) return ensure_game_not_busy(core, game);
     return {};
 }
 
 Result<> ensure_game_not_played(const Core& core, std::string_view game) {
-    if (launch::running_game(core, game) || is_program_in_files(core, game)) return fail(sentence_of(play));
+    if (core.storage->neighbours.is_running(core, game) || is_program_in_files(core, game)) return fail(sentence_of(play));
     return {};
 }
 

@@ -6,7 +6,7 @@
 #include "files/installed_files.h"
 #include "library/document.h"
 #include "library/relocation.h"
-#include "saves/slot_owner.h"
+#include "library/slot_owner.h"
 #include "storage/busy.h"
 #include "storage/counted_copy.h"
 #include "storage/go_live.h"
@@ -174,7 +174,7 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
         TRY(files::check_library_folder(plan.game_folder));
         if (files::make_folders(plan.game_folder)) return fail("Could not open the destination game folder.");
         TRY(files::validate_local_folder(plan.game_folder));
-        for (auto& [old, present] : new_folders) saves::take_saves_along(core.data_folder, old, present);
+        for (auto& [old, present] : new_folders) library::take_saves_along(core.data_folder, old, present);
         moved = *entry;
         return library::relocate(moved, new_folders);
     };

@@ -1,8 +1,7 @@
 #include "storage/moved_data.h"
-#include "downloads/queue.h"
 #include "library/document.h"
 #include "library/relocation.h"
-#include "saves/slot_owner.h"
+#include "library/slot_owner.h"
 #include "storage/state.h"
 #include <algorithm>
 
@@ -69,12 +68,9 @@ void follow_moved_libraries(Core& core) {
     add_games(moved, core, *core.library->stored);
     if (core.library->uninstalled) add_games(moved, core, **core.library->uninstalled);
     if (moved.games.empty()) return;
-    for (auto& [old, present] : moved.libraries) saves::take_saves_along(core.data_folder, old, present);
+    for (auto& [old, present] : moved.libraries) library::take_saves_along(core.data_folder, old, present);
     follow_moved_folder(core.storage->leftovers, moved.libraries);
-    (void)core.downloads->stored.change([&](downloads::Document& queue) {
-        for (auto& job : queue.jobs)
-            if (auto& source = job.adoption_source) source = files::rebase_relocated_path(moved.libraries, *source);
-    });
+    core.storage->neighbours.follow_moved_folders(core, moved.libraries);
     // What tells of the move comes last: so a start that was broken off is made up for.
     if (core.library->uninstalled) follow(*core.library->uninstalled, moved);
     follow(core.library->stored, moved);

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/clock.h"
 #include "storage/locations.h"
+#include "storage/neighbours.h"
 #include "storage/unfinished.h"
 #include <atomic>
 
@@ -33,6 +34,7 @@ struct Ongoing {
 // What the library lock guards of the library's folders and of the work on them.
 struct State {
     Locations locations;
+    Neighbours neighbours;
     std::map<std::string, Ongoing, std::less<>> operations;                      // by game, or an id of its own
     std::map<std::pair<std::string, WorkKind>, std::shared_ptr<Work>> works;     // the last of each kind for each game
     std::shared_ptr<Guarded<LeftoverList>> leftovers;         // has a lock of its own; none when it cannot be read

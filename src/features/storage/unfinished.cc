@@ -5,10 +5,10 @@
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/look.h"
-#include "launch/tracking.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "mods/own_files.h"
+#include "platform/processes.h"
 #include "storage/needs.h"
 #include "storage/state.h"
 #include "store/state_files.h"
@@ -80,7 +80,7 @@ bool is_ours(const Path& path, Kind kind, const Place& place) {
 }
 
 bool is_played_in(const Core& core, const Path& version) {
-    return launch::running_game(core, version.parent_path().filename().native()) || platform::find_program_in({version});
+    return core.storage->neighbours.is_running(core, version.parent_path().filename().native()) || platform::find_program_in({version});
 }
 
 // A whole copy looks like a game, and somebody may have played it since. One that was listed while the clock was ahead

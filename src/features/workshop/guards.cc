@@ -26,7 +26,8 @@ Result<Throttle*> workshop_download_allowance(Store& store) {
     using storage::Busy;
     if (storage::who_is_busy(*core, game_id) == Busy::storage && !storage::is_briefly_busy(*core, game_id))
         return fail(sentence_of(Busy::storage));
-    if (downloads::is_being_installed(*core->downloads, game_id)) return fail(sentence_of(Busy::download));
+    const auto download = downloads::download_of(*core, game_id);
+    if (download && download->is_being_installed) return fail(sentence_of(Busy::download));
     return &downloads::speed_limit(*core);
 }
 

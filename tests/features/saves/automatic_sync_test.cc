@@ -1,8 +1,8 @@
 #include "base/base64.h"
 #include "base/clock.h"
+#include "library/slot_owner.h"
 #include "preferences/document.h"
 #include "saves/device_sync.h"
-#include "saves/slot_owner.h"
 #include "support/marine.h"
 #include "support/runner.h"
 #include "support/soon.h"
@@ -410,10 +410,10 @@ TEST_CASE("and in a repaired copy") {
         return library::load_local_library(player.data()).value()->find("paper-boats")->managed->current.root;
     };
     const auto old = root();
-    write_slot_owner(player.data(), {.account = "somebody", .folders = {old / "saves"}});
+    library::write_slot_owner(player.data(), {.account = "somebody", .folders = {old / "saves"}});
     CHECK(player("repair_game", R"({"gameId":"paper-boats"})").starts_with("\"download-"));
     REQUIRE(soon([&] { return root() != old; }));
-    CHECK(read_slot_owner(player.data()).folders == std::set{old / "saves", root() / "saves"});
+    CHECK(library::read_slot_owner(player.data()).folders == std::set{old / "saves", root() / "saves"});
 }
 
 TEST_CASE("without automatic sync, Play asks the cloud nothing") {

@@ -1,6 +1,6 @@
 #include "saves/device_sync.h"
 #include "json/read.h"
-#include "saves/slot_owner.h"
+#include "library/slot_owner.h"
 #include "support/freedoom.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -65,7 +65,7 @@ TEST_CASE("what was agreed on holds for the account that played last, and goes a
 
     save("earlier", 0, two);
     CHECK(agreed(robin, "earlier") == "");
-    take_saves_along(folder.path, folder / "game", folder / "moved");
+    library::take_saves_along(folder.path, folder / "game", folder / "moved");
     save("moved", 0, two);
     CHECK(agreed(robin, "moved") == "01");
     CHECK(agreed(robin, "game") == "01");

@@ -1,7 +1,7 @@
 #include "storage/unfinished.h"
 #include "base/clock.h"
-#include "launch/profiles.h"
 #include "library/installation.h"
+#include "library/launch_profiles.h"
 #include "storage/state.h"
 #include "support/installation.h"
 #include "support/profile.h"
@@ -110,7 +110,7 @@ TEST_CASE("a version that the library gave up stays whole while a game's argumen
                       left[3].root.native() + "0/data"};
     std::ranges::replace(port.arguments[3], '/', '\\');
     REQUIRE(put_library_entry(*library::load_local_library(player.path).value(), port));
-    launch::Profiles profiles;
+    library::LaunchProfiles profiles;
     profiles[port.game_id].profiles[Uuid::random()] = {.name = "Mods", .arguments = {"-data=" + left[2].root.native()}};
     write_text(player / "launch-profiles-v1.json", json::write(profiles).value());
 

@@ -3,8 +3,8 @@
 #include "engines/openttd/language.h"
 #include "engines/openttd/music.h"
 #include "engines/openttd/testing_install.h"
-#include "launch/profiles.h"
 #include "library/document.h"
+#include "library/launch_profiles.h"
 #include "storage/game_work.h"
 
 using namespace commands;
@@ -29,7 +29,7 @@ Result<library::Entry> entry_to_play(Store& store, std::string_view game) {
     auto core = TRY(store.lock());
     const library::Entry* entry = core->library->find(game);
     if (!entry) return fail("Add an executable for this game first.");
-    return launch::apply_launch_profile(core->data_folder, *entry);
+    return library::apply_launch_profile(core->data_folder, *entry);
 }
 
 Result<Languages> game_language(Store& store, Text game) { return read_languages(TRY(entry_to_play(store, game))); }

@@ -6,7 +6,7 @@
 #include <variant>
 
 // What a page sends to change the ways in which a game can be started.
-namespace launch {
+namespace library {
 
 // The installed program that a launch profile belongs to.
 struct ExecutableBinding {
@@ -31,7 +31,7 @@ struct RemoveProfile {
     Uuid id;
     static const json::Record table;
 };
-struct Change : std::variant<SaveProfile, SelectProfile, RemoveProfile> {
+struct ProfileChange : std::variant<SaveProfile, SelectProfile, RemoveProfile> {
     using variant::variant;
     static const json::Choice table;
 };

@@ -1,15 +1,15 @@
 #pragma once
-#include "launch/profile_change.h"
 #include "library/document.h"
+#include "library/profile_change.h"
 
 // Other ways to start a game than its own: each with its arguments and its folder, for exactly one program. The one
 // that the player selected is how Play starts the game. They stand in `launch-profiles-v1.json`, which is read anew
 // each time.
-namespace launch {
+namespace library {
 
 using files::Path;
 
-struct Profile {
+struct LaunchProfile {
     std::string name;
     std::vector<std::string> arguments;
     std::optional<Path> working_directory;
@@ -17,12 +17,12 @@ struct Profile {
     static const json::Record table;
 };
 
-struct GameProfiles {
+struct GameLaunchProfiles {
     std::optional<Uuid> selected;                             // none: the game's own start
-    std::map<Uuid, Profile> profiles;
+    std::map<Uuid, LaunchProfile> profiles;
     static const json::Record table;
 };
-using Profiles = std::map<std::string, GameProfiles, std::less<>>;               // by game
+using LaunchProfiles = std::map<std::string, GameLaunchProfiles, std::less<>>;               // by game
 
 // As the pages show them: arguments are one line, and paths follow a game that was moved.
 struct ProfileView {
@@ -41,11 +41,11 @@ struct ProfilesView {
     static const json::Record table;
 };
 
-Result<Profiles> read_launch_profiles(const Path& data_folder);
-Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const library::Entry& entry);
+Result<LaunchProfiles> read_launch_profiles(const Path& data_folder);
+Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const library::Entry& entry);
 // `expected` is the program that the player saw when deciding.
 Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry,
-                                            const ExecutableBinding& expected, const Change& change);
+                                            const ExecutableBinding& expected, const ProfileChange& change);
 
 // The entry as it is started: with what the selected profile says.
 Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry);

@@ -1,4 +1,4 @@
-#include "launch/profiles.h"
+#include "library/launch_profiles.h"
 #include "base/text.h"
 #include "library/launch_target.h"
 #include "library/relocation.h"
@@ -6,19 +6,19 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace launch {
+namespace library {
 
 using json::required, json::strict;
 
-constinit const json::Record Profile::table = {"Profile", strict, {
-    required("name", &Profile::name),
-    required("arguments", &Profile::arguments),
-    required("workingDirectory", &Profile::working_directory),
-    required("binding", &Profile::binding)}};
+constinit const json::Record LaunchProfile::table = {"Profile", strict, {
+    required("name", &LaunchProfile::name),
+    required("arguments", &LaunchProfile::arguments),
+    required("workingDirectory", &LaunchProfile::working_directory),
+    required("binding", &LaunchProfile::binding)}};
 
-constinit const json::Record GameProfiles::table = {"GameProfiles", strict, {
-    required("selected", &GameProfiles::selected),
-    required("profiles", &GameProfiles::profiles)}};
+constinit const json::Record GameLaunchProfiles::table = {"GameProfiles", strict, {
+    required("selected", &GameLaunchProfiles::selected),
+    required("profiles", &GameLaunchProfiles::profiles)}};
 
 constinit const json::Record ProfileView::table = {"LaunchProfileView", strict, {
     required("id", &ProfileView::id),
@@ -48,7 +48,7 @@ ExecutableBinding binding_of(const library::Entry& entry) {
     return binding;
 }
 
-bool is_bound(const Profile& profile, const library::Entry& entry) {
+bool is_bound(const LaunchProfile& profile, const library::Entry& entry) {
     ExecutableBinding binding = profile.binding;
     binding.executable = files::rebase_relocated_path(entry.relocated_roots, binding.executable);
     return binding == binding_of(entry);
@@ -63,7 +63,7 @@ std::vector<std::string> rebase(const std::vector<std::string>& arguments, const
 }
 
 // An empty folder does not come along into the game's next copy.
-void make_present_folder(const Profile& profile, const library::Entry& entry) {
+void make_present_folder(const LaunchProfile& profile, const library::Entry& entry) {
     const auto folder = rebase(profile.working_directory, entry);
     if (folder != profile.working_directory) (void)files::make_folders(*folder);
 }
@@ -105,7 +105,7 @@ std::string quote(std::string_view word) {
 
 // ---- changes
 
-Result<> apply(GameProfiles& game, const library::Entry& entry, const SaveProfile& save) {
+Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const SaveProfile& save) {
     std::string name = TRY(check_text(save.name, longest_name));
     if (!text_within(name, 1, longest_name) || ascii_lower(name) == "default")
         return fail("Choose a name other than Default for this launch profile.");
@@ -117,7 +117,7 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SaveProfil
         return fail(fmt::format("Save up to {} launch profiles per game.", most_profiles));
 
     std::vector<std::string> arguments = TRY(files::parse_launch_arguments(save.arguments));
-    Profile profile{std::move(name), std::move(arguments), {}, binding_of(entry)};
+    LaunchProfile profile{std::move(name), std::move(arguments), {}, binding_of(entry)};
     if (save.id) make_present_folder(game.profiles[*save.id], entry);
     if (save.working_directory) profile.working_directory = TRY(files::validate_local_folder(*save.working_directory));
     if (TRY(files::validate_windows_executable(entry.executable)).sha256 != entry.sha256)
@@ -126,7 +126,7 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SaveProfil
     return {};
 }
 
-Result<> apply(GameProfiles& game, const library::Entry& entry, const SelectProfile& select) {
+Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const SelectProfile& select) {
     if (select.id) {
         auto profile = game.profiles.find(*select.id);
         if (profile == game.profiles.end()) return fail("The selected launch profile was removed.");
@@ -136,13 +136,13 @@ Result<> apply(GameProfiles& game, const library::Entry& entry, const SelectProf
     return {};
 }
 
-Result<> apply(GameProfiles& game, const library::Entry&, const RemoveProfile& remove) {
+Result<> apply(GameLaunchProfiles& game, const library::Entry&, const RemoveProfile& remove) {
     game.profiles.erase(remove.id);
     if (game.selected == remove.id) game.selected.reset();
     return {};
 }
 
-Result<> save_launch_profiles(const Path& data_folder, const Profiles& profiles) {
+Result<> save_launch_profiles(const Path& data_folder, const LaunchProfiles& profiles) {
     const auto& [name, limit] = store::launch_profiles_file;
     const auto text = json::write(profiles, json::Layout::indented);
     if (!text) return fail("Could not encode local launch profiles.");
@@ -162,12 +162,12 @@ Result<std::string> quote_arguments(const std::vector<std::string>& words) {
     return line;
 }
 
-Result<Profiles> read_launch_profiles(const Path& data_folder) {
+Result<LaunchProfiles> read_launch_profiles(const Path& data_folder) {
     const auto& [name, limit] = store::launch_profiles_file;
-    return store::load_unlinked_file<Profiles>(data_folder / name, limit, file_name);
+    return store::load_unlinked_file<LaunchProfiles>(data_folder / name, limit, file_name);
 }
 
-Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const library::Entry& entry) {
+Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const library::Entry& entry) {
     ProfilesView view{.binding = binding_of(entry), .default_working_directory = entry.working_directory};
     view.default_arguments = TRY(quote_arguments(entry.arguments));
     const auto game = profiles.find(entry.game_id);
@@ -183,11 +183,11 @@ Result<ProfilesView> view_launch_profiles(const Profiles& profiles, const librar
 }
 
 Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry,
-                                            const ExecutableBinding& expected, const Change& change) {
-    Profiles profiles = TRY(read_launch_profiles(data_folder));
+                                            const ExecutableBinding& expected, const ProfileChange& change) {
+    LaunchProfiles profiles = TRY(read_launch_profiles(data_folder));
     if (expected != binding_of(entry))
         return fail("The selected executable changed. Reopen Launch profiles to review it.");
-    GameProfiles& game = profiles[entry.game_id];
+    GameLaunchProfiles& game = profiles[entry.game_id];
     TRY(std::visit([&](auto& wanted) { return apply(game, entry, wanted); }, change));
     if (game.profiles.empty()) profiles.erase(entry.game_id);
     auto view = TRY(view_launch_profiles(profiles, entry));
@@ -196,13 +196,13 @@ Result<ProfilesView> change_launch_profiles(const Path& data_folder, const libra
 }
 
 Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry) {
-    const Profiles profiles = TRY(read_launch_profiles(data_folder));
+    const LaunchProfiles profiles = TRY(read_launch_profiles(data_folder));
     const auto game = profiles.find(entry.game_id);
     if (game == profiles.end() || !game->second.selected) return entry;
     const auto selected = game->second.profiles.find(*game->second.selected);
     if (selected == game->second.profiles.end())
         return fail("The selected launch profile is unavailable. Select Default to play.", "other_profile");
-    const Profile& profile = selected->second;
+    const LaunchProfile& profile = selected->second;
     if (!is_bound(profile, entry)) return other_program;
 
     auto arguments = rebase(profile.arguments, entry);
@@ -214,11 +214,11 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
 
 Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder,
                                   std::string_view leaving) {
-    const Profiles profiles = TRY(read_launch_profiles(data_folder));
+    const LaunchProfiles profiles = TRY(read_launch_profiles(data_folder));
     return std::ranges::any_of(profiles, [&](auto& game) {
         const library::Entry* entry = library.find(game.first);
         return entry && game.first != leaving && std::ranges::any_of(game.second.profiles, [&](auto& stored) {
-            const Profile& profile = stored.second;
+            const LaunchProfile& profile = stored.second;
             const auto works_in = rebase(profile.working_directory, *entry);
             return (works_in && files::path_inside(folder, *works_in)) ||
                    library::is_named(rebase(profile.arguments, *entry), folder);

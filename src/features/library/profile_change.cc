@@ -1,6 +1,6 @@
-#include "launch/profile_change.h"
+#include "library/profile_change.h"
 
-namespace launch {
+namespace library {
 
 using json::required, json::strict;
 
@@ -17,6 +17,6 @@ constinit const json::Record SaveProfile::table = {"Change::Save", strict, {
 
 constinit const json::Record SelectProfile::table = {"Change::Select", strict, {required("id", &SelectProfile::id)}};
 constinit const json::Record RemoveProfile::table = {"Change::Remove", strict, {required("id", &RemoveProfile::id)}};
-constinit const json::Choice Change::table = {"Change", "action", "", {"save", "select", "remove"}};
+constinit const json::Choice ProfileChange::table = {"Change", "action", "", {"save", "select", "remove"}};
 
 }

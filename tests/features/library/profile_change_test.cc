@@ -1,8 +1,8 @@
+#include "library/profile_change.h"
 #include "json/read.h"
-#include "launch/profile_change.h"
 #include <doctest/doctest.h>
 
-using namespace launch;
+using namespace library;
 
 namespace {
 
@@ -19,7 +19,7 @@ TEST_CASE("a change of the launch profiles is one of three") {
                       R"({"id":"{0c8d3b6e-1111-4222-8333-444455556666}","action":"remove"})",
                       R"({"action":"remove","id":"0c8d3b6e111142228333444455556666"})",
                       R"(["remove","URN:uuid:0c8d3b6e-1111-4222-8333-444455556666"])"})
-        CHECK(again<Change>(text) == R"({"action":"remove","id":")" + id + "\"}");
+        CHECK(again<ProfileChange>(text) == R"({"action":"remove","id":")" + id + "\"}");
     for (auto [text, answer] :
          {std::pair(R"({"action":"select"})", R"({"action":"select","id":null})"),
           std::pair(R"({"action":"save","name":"n","arguments":""})",
@@ -29,7 +29,7 @@ TEST_CASE("a change of the launch profiles is one of three") {
           std::pair(R"({"action":"remove"})", "! missing field `id`"),
           std::pair(R"({"action":"remove","id":null})", "! invalid type: null, expected a formatted UUID string"),
           std::pair(R"({"action":"select","name":""})", "! unknown field `name`, expected `id`")})
-        CHECK(again<Change>(text) == answer);
+        CHECK(again<ProfileChange>(text) == answer);
 }
 
 TEST_CASE("the program that a page saw is named exactly") {

@@ -1,12 +1,14 @@
 #pragma once
+#include "files/files.h"
 #include "json/table.h"
-#include "saves/slots.h"
 #include <set>
 
 // Whose saves lie in the game's slots: `save-slots-v1.json` in the data folder. All accounts of this computer share the
 // slots, and each copy of the game has slots of its own. Whoever changes this holds the library lock. What cannot be
 // written only leaves more for the player to choose.
-namespace saves {
+namespace library {
+
+using files::Path;
 
 struct SlotOwner {
     std::string account;                                      // key of who played or synced last; none: nobody yet

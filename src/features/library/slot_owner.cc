@@ -1,8 +1,8 @@
-#include "saves/slot_owner.h"
+#include "library/slot_owner.h"
 #include "files/guards.h"
 #include "store/state_files.h"
 
-namespace saves {
+namespace library {
 namespace {
 
 constexpr auto& file = store::save_slots_file;

@@ -1,10 +1,10 @@
-#include "launch/profiles.h"
+#include "library/launch_profiles.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <random>
 
-using namespace launch;
+using namespace library;
 
 namespace {
 
@@ -16,7 +16,7 @@ struct Game : TemporaryFolder {
         entry = {.game_id = "openttd", .executable = program.path, .sha256 = program.sha256, .arguments = {"-own"}};
     }
     ExecutableBinding binding() const { return view_launch_profiles({}, entry)->binding; }
-    std::string change(const Change& wanted) const {
+    std::string change(const ProfileChange& wanted) const {
         return told(change_launch_profiles(path, entry, binding(), wanted));
     }
     // The profiles' names, those that need review with a "?", and "*" after the selected one.
