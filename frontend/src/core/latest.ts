@@ -11,7 +11,8 @@ export function inOrder() {
     };
 }
 
-/// For what is asked again and again, and known outside the pages that show it. Refusals are the caller's.
+/// For what is asked again and again, and known outside the pages that show it. Refusals are the caller's, or kept by
+/// `withReason`.
 export function keepLatest<Value>(known: Signal<Value>, ask: () => Promise<Value>): () => Promise<void> {
     const begin = inOrder();
     return async () => {
@@ -19,3 +20,8 @@ export function keepLatest<Value>(known: Signal<Value>, ask: () => Promise<Value
         if (isNews()) known.value = keepEqual(known.peek(), latest);
     };
 }
+
+/// Keeps in `refusal` why the last look brought nothing.
+export const withReason = (refusal: Signal<string>, look: () => Promise<unknown>) => async () => {
+    refusal.value = await look().then(() => '', (refused: Error) => refused.message);
+};

@@ -3,7 +3,7 @@ import {computed, effect, signal} from '@preact/signals';
 import {invoke, listen} from './api';
 import {keepEqual} from './equal';
 import {isFinished, isGoing} from './job-status';
-import {inOrder} from './latest';
+import {inOrder, keepLatest, withReason} from './latest';
 import {queue} from './queue';
 import type {
     Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews,
@@ -124,14 +124,7 @@ export function choose(gameId: string, change: Change<GamePreferences>): Promise
 export const saveSettings = (change: Change<Settings>) =>
     inTurn(() => invoke('save_settings', {value: changed(settings.value!, change)}));
 
-export async function refreshAccount() {
-    try {
-        account.value = keepEqual(account.value, await invoke('native_auth_status'));
-        accountRefusal.value = '';
-    } catch (refusal) {
-        accountRefusal.value = (refusal as Error).message;
-    }
-}
+export const refreshAccount = withReason(accountRefusal, keepLatest(account, () => invoke('native_auth_status')));
 
 /// After the first minute nobody reads seconds, and what tells the time need not be drawn again with each of them.
 const inMinutes = (game: RunningGame) => ({...game, seconds: game.seconds - (game.seconds < 60 ? 0 : game.seconds % 60)});

@@ -1,7 +1,7 @@
 import {effect, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {invoke} from '../../core/api';
-import {keepEqual} from '../../core/equal';
+import {keepLatest, withReason} from '../../core/latest';
 import * as memory from '../../core/memory';
 import type {CaptureList, FilmOptions, OverlayContext, RecordStatus} from '../../core/records';
 import {watch} from '../../core/watch';
@@ -24,15 +24,9 @@ const want = (change: Partial<FilmOptions>) => (wanted.value = {...wanted.value,
 
 const lengths = [['30', '30 s'], ['60', '1 min'], ['120', '2 min']] as const;
 
-async function look() {
-    try {
-        status.value = keepEqual(status.value, await invoke('overlay_record_status'));
-        captures.value = keepEqual(captures.value, await invoke('overlay_capture_list', {}));
-        refusal.value = '';
-    } catch (refused) {
-        refusal.value = (refused as Error).message;
-    }
-}
+const lookAtStatus = keepLatest(status, () => invoke('overlay_record_status'));
+const lookAtCaptures = keepLatest(captures, () => invoke('overlay_capture_list', {}));
+const look = withReason(refusal, () => lookAtStatus().then(lookAtCaptures));
 
 const install = () => invoke('overlay_recorder_install').finally(look);
 const stop = () => invoke('overlay_record_stop').finally(look);

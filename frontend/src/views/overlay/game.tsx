@@ -1,7 +1,7 @@
 import {signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../../core/api';
-import {keepEqual} from '../../core/equal';
+import {keepLatest, withReason} from '../../core/latest';
 import type {OverlayOverview} from '../../core/records';
 import {watch} from '../../core/watch';
 import {Emblem} from '../../cover/emblem';
@@ -13,14 +13,7 @@ import './game.css';
 const overview = signal<OverlayOverview>({});
 const refusal = signal('');
 
-async function look() {
-    try {
-        overview.value = keepEqual(overview.value, await invoke('overlay_overview'));
-        refusal.value = '';
-    } catch (refused) {
-        refusal.value = (refused as Error).message;
-    }
-}
+const look = withReason(refusal, keepLatest(overview, () => invoke('overlay_overview')));
 
 type Achievement = NonNullable<OverlayOverview['achievements']>[number];
 
