@@ -13,6 +13,17 @@ export function hideWhenLeft({currentTarget: floating, relatedTarget: next}: Tar
     if (next && isByKeyboard() && !floating.contains(next as Node)) floating.hidePopover();
 }
 
+/// The row that a key leads to from the one with the focus; from none to the first or the last. The arrows go round.
+export function rowFor(key: string, rows: HTMLElement[]): HTMLElement | undefined {
+    const at = rows.indexOf(document.activeElement as HTMLElement);
+    switch (key) {
+        case 'ArrowDown': return rows[(at + 1) % rows.length];
+        case 'ArrowUp': return rows.at(Math.max(at, 0) - 1);
+        case 'Home': return rows[0];
+        case 'End': return rows.at(-1);
+    }
+}
+
 export const nextFrame = () => new Promise(requestAnimationFrame);
 
 /// What had the focus when a dialog took it.

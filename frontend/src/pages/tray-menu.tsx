@@ -3,7 +3,7 @@ import {signal} from '@preact/signals';
 import {render} from 'preact';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {invoke, listen} from '../core/api';
-import '../core/keyboard';
+import {rowFor} from '../core/keyboard';
 import type {TrayMenu, TrayRow} from '../core/records';
 import {isMainWindowFree} from '../frame/before-restart';
 import '../parts/direction';
@@ -48,17 +48,6 @@ function Row({row}: {row: TrayRow}) {
             {row.label}
         </button>
     );
-}
-
-/// The row that a key leads to from another; from none to the first or the last.
-function rowFor(key: string, rows: HTMLElement[]): HTMLElement | undefined {
-    const at = rows.indexOf(document.activeElement as HTMLElement);
-    switch (key) {
-        case 'ArrowDown': return rows[(at + 1) % rows.length];
-        case 'ArrowUp': return rows.at(at < 0 ? -1 : at - 1);
-        case 'Home': return rows[0];
-        case 'End': return rows.at(-1);
-    }
 }
 
 function Menu() {

@@ -1,7 +1,7 @@
 import type {ComponentChildren, TargetedKeyboardEvent, TargetedToggleEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useId, useLayoutEffect, useRef} from 'preact/hooks';
-import {hideWhenLeft} from '../core/keyboard';
+import {hideWhenLeft, rowFor} from '../core/keyboard';
 import {folded} from '../core/words';
 import {Button} from './button';
 import type {IconName} from './icon';
@@ -33,17 +33,9 @@ export function typedTo(key: string, time: number, texts: string[], at: number):
     return rows.find(row => folded(texts[row]).startsWith(wanted)) ?? -1;
 }
 
-/// The row that a key leads to: the arrows go round, and letters go to the text that begins with them.
-function rowFor({key, timeStamp}: KeyboardEvent, rows: HTMLElement[]): HTMLElement | undefined {
-    const at = rows.indexOf(document.activeElement as HTMLElement);
-    switch (key) {
-        case 'ArrowDown': return rows[(at + 1) % rows.length];
-        case 'ArrowUp': return rows.at(Math.max(at, 0) - 1);
-        case 'Home': return rows[0];
-        case 'End': return rows.at(-1);
-        default: return rows[typedTo(key, timeStamp, rows.map(row => row.textContent), at)];
-    }
-}
+/// Letters go to the text that begins with them.
+const rowNamed = ({key, timeStamp}: KeyboardEvent, rows: HTMLElement[]): HTMLElement | undefined =>
+    rows[typedTo(key, timeStamp, rows.map(row => row.textContent), rows.indexOf(document.activeElement as HTMLElement))];
 
 /// Opens beside the element before it. Escape, a click elsewhere or a choice closes it.
 export function MenuList({id, label, role, children}: ListProps) {
@@ -60,7 +52,8 @@ export function MenuList({id, label, role, children}: ListProps) {
     };
     useLayoutEffect(() => () => sized.current?.disconnect(), []);                   // the page may go below it
     const steer = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
-        const next = !event.ctrlKey && !event.altKey && rowFor(event, rowsOf(list.current!));
+        const rows = rowsOf(list.current!);
+        const next = !event.ctrlKey && !event.altKey && (rowFor(event.key, rows) ?? rowNamed(event, rows));
         if (!next) return;
         event.preventDefault();
         next.focus();
