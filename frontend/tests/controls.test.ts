@@ -181,12 +181,12 @@ test('a field that is changed back while it is saved keeps the player’s last w
 
 test('who leaves while a slow disk takes what was typed is not told that it could not be saved', async () => {
     const {Text} = await import('../src/parts/typed-fields');
-    const {inTurn} = await import('../src/core/state');
+    const {changeRecord} = await import('../src/core/state');
     const {textsLost} = await import('../src/frame/quit');
     const fetch = async () => Response.json({preferences: {}, running: [], downloads: [], releases: null});
     Object.assign(globalThis, {fetch});
     Object.defineProperty(globalThis, 'navigator', {value: {locks: {query: async () => ({})}}});
-    const body = new Element('body'), change = () => inTurn(() => new Promise(done => setTimeout(done, 2200)));
+    const body = new Element('body'), change = () => changeRecord(() => new Promise(done => setTimeout(done, 2200)));
     render(h(Text, {value: '', label: 'Late', change}), body as unknown as HTMLElement);
     const field = body.firstChild!.firstChild!;
     field.value = 'ice wand';

@@ -103,7 +103,7 @@ const saved = queue();
 
 /// The core takes whole records, so each change waits for the one before it and then asks what holds now: leaving a
 /// field and pressing a button is one click, and the core changes records by itself too.
-export const inTurn = (change: () => Promise<unknown>) => saved(() => look().then(change).then(() => refresh()));
+export const changeRecord = (change: () => Promise<unknown>) => saved(() => look().then(change).then(() => refresh()));
 
 /// Whatever was begun to be saved is saved, or refused.
 export const settled = () => saved(async () => {});
@@ -112,7 +112,7 @@ export const settled = () => saved(async () => {});
 export function choose(gameId: string, change: Change<GamePreferences>): Promise<void> {
     const shown = changed(choicesOf(gameId), change);
     chosen.value = {...chosen.value, [gameId]: shown};
-    return new Promise((kept, refused) => inTurn(async () => {
+    return new Promise((kept, refused) => changeRecord(async () => {
         await invoke('set_game_preferences', {gameId, value: changed(keptChoicesOf(gameId), change)});
         kept();
     }).finally(() => {
@@ -122,7 +122,7 @@ export function choose(gameId: string, change: Change<GamePreferences>): Promise
 }
 
 export const saveSettings = (change: Change<Settings>) =>
-    inTurn(() => invoke('save_settings', {value: changed(settings.value!, change)}));
+    changeRecord(() => invoke('save_settings', {value: changed(settings.value!, change)}));
 
 export const refreshAccount = withReason(accountRefusal, keepLatest(account, () => invoke('native_auth_status')));
 

@@ -3,7 +3,7 @@ import {signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {list, received, record, text} from '../core/received';
 import type {Discovery, ProjectTag} from '../core/records';
-import {changed, discovery, discoveryOwner, inTurn, type Change} from '../core/state';
+import {changed, changeRecord, discovery, discoveryOwner, type Change} from '../core/state';
 import {joined} from '../core/words';
 import {projectOf, type Project} from './catalogue';
 
@@ -35,7 +35,7 @@ export function startQueue() {
 
 type Taste = Omit<Discovery, 'matches' | 'queue' | 'cursor' | 'visited'>;
 
-export const prefer = (change: Change<Taste>) => inTurn(() => {
+export const prefer = (change: Change<Taste>) => changeRecord(() => {
     const now: Taste = discovery.value!;
     const {includeDevelopment, useLibraryInterests, managedOnly, platform, excludedGenres, systems, genres,
         excludedTags} = changed(now, change);

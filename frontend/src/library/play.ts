@@ -3,7 +3,7 @@ import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {goOnline} from '../core/sign-in';
 import {
-    account, checkedAt, checkRelease, entryOf, inTurn, releases, running, runningOf, settings, settled,
+    account, changeRecord, checkedAt, checkRelease, entryOf, releases, running, runningOf, settings, settled,
 } from '../core/state';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {leadTo} from './advice';
@@ -67,7 +67,7 @@ export interface LaunchOptions {
     version?: string;
 }
 
-export const saveLaunchOptions = (gameId: string, options: LaunchOptions) => inTurn(async () => {
+export const saveLaunchOptions = (gameId: string, options: LaunchOptions) => changeRecord(async () => {
     const {defaultArguments} = await invoke('game_launch_profiles', {gameId});
     const {versionLabel} = entryOf.value.get(gameId)!;
     await invoke('save_launch_options', {gameId, arguments: defaultArguments, version: versionLabel, ...options});

@@ -2,7 +2,7 @@ import type {TargetedDragEvent} from 'preact';
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {placeAgain, withTaken} from '../core/order';
-import {choose, inTurn, preferences, refresh} from '../core/state';
+import {changeRecord, choose, preferences, refresh} from '../core/state';
 import {ago, count, noLaterThanNow} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf, isThere, type Game} from '../library/games';
@@ -32,7 +32,7 @@ async function takeOff({id, title, choices: {wishlistAddedAt}}: Game) {
     const addedAt = noLaterThanNow(wishlistAddedAt);
     known = withTaken(known, all.peek());
     await choose(id, {wishlist: false});
-    const putBack = () => inTurn(() =>
+    const putBack = () => changeRecord(() =>
         invoke('restore_wishlist', {gameId: id, rank: placeAgain(id, known, all.peek()) + 1, addedAt}));
     tell(`${title} is off your wishlist.`, {word: 'Undo', act: putBack});
 }

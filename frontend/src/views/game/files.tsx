@@ -5,7 +5,7 @@ import {invoke} from '../../core/api';
 import {isFinished} from '../../core/job-status';
 import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../../core/records';
 import {go} from '../../core/route';
-import {downloads, entryOf, inTurn, releases} from '../../core/state';
+import {changeRecord, downloads, entryOf, releases} from '../../core/state';
 import {count, joined, path, size} from '../../core/words';
 import {isInUse, lastWork} from '../../library/game-work';
 import type {Game} from '../../library/games';
@@ -32,7 +32,7 @@ const duringPlay = [
     ['inherit', 'As in the settings'], ['allow', 'Goes on'], ['pause', 'Pauses'],
 ] as const;
 
-const changePolicy = (gameId: string, change: Partial<UpdatePolicy>) => inTurn(() =>
+const changePolicy = (gameId: string, change: Partial<UpdatePolicy>) => changeRecord(() =>
     invoke('set_game_update_policy', {gameId, value: {...entryOf.value.get(gameId)!.updates, ...change}}));
 
 function Updates({game}: {game: Game}) {

@@ -1,7 +1,7 @@
 import {useLayoutEffect} from 'preact/hooks';
 import {invoke} from '../../core/api';
 import type {ArtworkRole} from '../../core/records';
-import {choose, inTurn, pictureOf} from '../../core/state';
+import {changeRecord, choose, pictureOf} from '../../core/state';
 import {OwnPicture} from '../../cover/own-picture';
 import type {Game} from '../../library/games';
 import {notes, open} from '../../library/notebook';
@@ -28,7 +28,7 @@ function Picture({gameId, role, name}: {gameId: string; role: ArtworkRole; name:
                 {name}
                 {own && (
                     <Button kind="quiet" icon="close" aria-label={`Reset: ${name}`} title="Use the usual one"
-                        act={() => inTurn(() => invoke('reset_local_artwork', {gameId, role}))} />
+                        act={() => changeRecord(() => invoke('reset_local_artwork', {gameId, role}))} />
                 )}
             </figcaption>
         </figure>
@@ -79,7 +79,7 @@ export function GameNotes({game}: {game: Game}) {
                 </Setting>
                 <Setting label="Shown title">
                     <Text label="Shown title" limit={80} value={choices.artwork?.title ?? ''} placeholder={game.title}
-                        change={title => inTurn(() => invoke('set_local_game_title', {gameId: id, title}))} />
+                        change={title => changeRecord(() => invoke('set_local_game_title', {gameId: id, title}))} />
                 </Setting>
                 <section>
                     <h2>Collections</h2>

@@ -1,13 +1,13 @@
 import type {ComponentChildren} from 'preact';
 import {invoke} from '../../core/api';
 import type {GpuProfile} from '../../core/records';
-import {inTurn, webGaming} from '../../core/state';
+import {changeRecord, webGaming} from '../../core/state';
 import {Button} from '../../parts/button';
 import {Row, Select, Setting, Switch} from '../../parts/controls';
 import {confirm} from '../../parts/dialog';
 
 const save = (change: Partial<GpuProfile>) =>
-    inTurn(() => invoke('web_gaming_save_profile', {profile: {...webGaming.value!.profile, ...change}}));
+    changeRecord(() => invoke('web_gaming_save_profile', {profile: {...webGaming.value!.profile, ...change}}));
 
 type Flag = 'highPerformanceGpu' | 'webgpuEnabled' | 'unlockFrameRate' | 'backgroundThrottle' | 'autoAttachUpscaler';
 
