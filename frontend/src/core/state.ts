@@ -103,7 +103,8 @@ const saved = queue();
 
 /// The core takes whole records, so each change waits for the one before it and then asks what holds now: leaving a
 /// field and pressing a button is one click, and the core changes records by itself too.
-export const changeRecord = (change: () => Promise<unknown>) => saved(() => look().then(change).then(() => refresh()));
+export const changeRecord = (change: () => Promise<unknown>) =>
+    saved(() => look().then(change).then(() => refresh()));
 
 /// Whatever was begun to be saved is saved, or refused.
 export const settled = () => saved(async () => {});

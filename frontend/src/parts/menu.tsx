@@ -34,8 +34,10 @@ export function typedTo(key: string, time: number, texts: string[], at: number):
 }
 
 /// Letters go to the text that begins with them.
-const rowNamed = ({key, timeStamp}: KeyboardEvent, rows: HTMLElement[]): HTMLElement | undefined =>
-    rows[typedTo(key, timeStamp, rows.map(row => row.textContent), rows.indexOf(document.activeElement as HTMLElement))];
+function rowNamed({key, timeStamp}: KeyboardEvent, rows: HTMLElement[]): HTMLElement | undefined {
+    const at = rows.indexOf(document.activeElement as HTMLElement);
+    return rows[typedTo(key, timeStamp, rows.map(row => row.textContent), at)];
+}
 
 /// Opens beside the element before it. Escape, a click elsewhere or a choice closes it.
 export function MenuList({id, label, role, children}: ListProps) {

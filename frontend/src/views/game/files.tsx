@@ -120,29 +120,20 @@ const readEnds = new Set<number>();
 
 /// What the player may want back, or delete.
 function LeftFiles({storage}: {storage: GameStorage}) {
-    const {earlierFiles, areEarlierFilesAway, leftByMoves, leftByRepairs, replacedFiles} = storage;
-    return (
-        <>
-            {earlierFiles && (
-                <Row label="Your files from before"
-                    hint={`In ${path(earlierFiles)}. `
-                        + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room for. `
-                        + 'Links, and files whose names the game uses again, stay there: copy those yourself.'} />
-            )}
-            {replacedFiles && (
-                <Row label="Your files from before" hint={`What you had changed and a repair replaced lies in ${
-                    path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`} />
-            )}
-            {leftByRepairs && (
-                <Row label="Your files from before" hint={'Files of the game that you had changed were replaced, and '
-                    + `there was no room for a copy. Yours are still in ${joined(' and ', ...leftByRepairs.map(path))}.`} />
-            )}
-            {leftByMoves && (
-                <Row label="Copies of your files" hint={`Moves left them in ${joined(' and ', ...leftByMoves.map(path))}. `
-                    + 'The game no longer uses them: delete what you do not need.'} />
-            )}
-        </>
-    );
+    const {earlierFiles, areEarlierFilesAway, replacedFiles, leftByRepairs, leftByMoves} = storage;
+    const places = (paths: string[]) => joined(' and ', ...paths.map(path)), yours = 'Your files from before';
+    const notes = [
+        [yours, earlierFiles && `In ${path(earlierFiles)}. `
+            + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room `
+            + 'for. Links, and files whose names the game uses again, stay there: copy those yourself.'],
+        [yours, replacedFiles && `What you had changed and a repair replaced lies in ${path(replacedFiles)}. `
+            + 'Without its ending “.tolvu-backup”, a file can go back to its place.'],
+        [yours, leftByRepairs && 'Files of the game that you had changed were replaced, and there was no room for a '
+            + `copy. Yours are still in ${places(leftByRepairs)}.`],
+        ['Copies of your files', leftByMoves && `Moves left them in ${places(leftByMoves)}. `
+            + 'The game no longer uses them: delete what you do not need.'],
+    ];
+    return notes.map(([label, hint]) => hint && <Row key={hint} label={label} hint={hint} />);
 }
 
 /// For a game whose files cannot be reached.
