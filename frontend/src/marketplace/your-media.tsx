@@ -108,6 +108,17 @@ function DraftTile({draft: {id, name, kind, projectId}, session}: {draft: Draft;
     );
 }
 
+/// What has arrived, by workspace.
+function Drafts({spaces, drafts, session}: {spaces: Workspace[]; drafts: Draft[]; session: string}) {
+    const listed = spaces.map(space => ({...space, drafts: drafts.filter(({spaceId}) => spaceId === space.id)}));
+    return listed.filter(({drafts}) => drafts.length).map(({id, title, drafts}) => (
+        <section key={id}>
+            <h2>{title}</h2>
+            <ul class="drafts">{drafts.map(one => <DraftTile key={one.id} draft={one} session={session} />)}</ul>
+        </section>
+    ));
+}
+
 export function YourMedia() {
     const now = media.uploads.value, operations = now?.operations ?? [];
     // Asked again when the core has lost sight of the account, so that the page says why there is nothing.
@@ -123,9 +134,8 @@ export function YourMedia() {
     const bound = new Set(operations.map(({selectionId}) => selectionId));
     const waiting = now.selections.filter(({id}) => !bound.has(id))
         .sort((one, other) => one.file.name.localeCompare(other.file.name, 'en'));
-    const owned = drafts.answer.value ?? [];
-    const refusal = spaces.refusal.value || drafts.refusal.value;
-    const isLooking = !refusal && !(spaces.answer.value && drafts.answer.value);
+    const ownSpaces = spaces.answer.value, owned = drafts.answer.value;
+    const refusal = spaces.refusal.value || drafts.refusal.value, isLooking = !refusal && !(ownSpaces && owned);
     return (
         <div class="your-media">
             <section>
@@ -141,7 +151,7 @@ export function YourMedia() {
                 </header>
                 {now.storageProblem && <p class="reason" role="alert">{now.storageProblem}</p>}
                 <ul class="market-rows">
-                    {waiting.map(one => <Chosen key={one.id} selection={one} spaces={spaces.answer.value} />)}
+                    {waiting.map(one => <Chosen key={one.id} selection={one} spaces={ownSpaces} />)}
                     {[...operations].reverse().map(one => <Sent key={one.id} upload={one} />)}
                 </ul>
             </section>
@@ -149,17 +159,9 @@ export function YourMedia() {
                 <Row label={<span role="alert">{refusal}</span>}><Button act={lookAgain}>Try again</Button></Row>
             )}
             {isLooking && <p class="looking" role="status">Looking for what you have sent…</p>}
-            {now.sessionTag && spaces.answer.value?.filter(({id}) => owned.some(one => one.spaceId === id))
-                .map(({id, title}) => (
-                    <section key={id}>
-                        <h2>{title}</h2>
-                        <ul class="drafts">
-                            {owned.filter(({spaceId}) => spaceId === id).map(one => (
-                                <DraftTile key={one.id} draft={one} session={now.sessionTag!} />
-                            ))}
-                        </ul>
-                    </section>
-                ))}
+            {now.sessionTag && ownSpaces && owned && (
+                <Drafts spaces={ownSpaces} drafts={owned} session={now.sessionTag} />
+            )}
             <OwnProfile />
         </div>
     );

@@ -50,7 +50,7 @@ function Note() {
 
 listen('tolvu-pin-mode', look);
 void look();                                                  // also while it is still hidden
-effect(() => watch(isArranging.value ? .1 : 1, look));
+watch(() => (isArranging.value ? .1 : 1), look);
 effect(() => {
     if (!timer.value) return;
     const tick = setInterval(() => (time.value = Date.now()), 200);
