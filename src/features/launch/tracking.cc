@@ -98,17 +98,17 @@ TrackedGame* running_game(const Core& core, std::string_view game) {
 
 void watch_tracked_games(Core& core) {
     auto reports = std::exchange(core.launch->unwritten, {});
-    std::vector<std::string> ended;
+    std::set<std::string> ended;                              // by now; others may end before all this is written down
     for (auto& [game, tracked] : core.launch->games) {
         const bool has_ended = tracked.process.has_ended();
-        if (has_ended) ended.push_back(game);
+        if (has_ended) ended.insert(game);
         if (!tracked.launch.counts_time) continue;
         const auto uncounted = tracked.seconds() - tracked.counted_seconds;
         if (has_ended) reports.push_back(last_report_of(game, tracked, tracked.process.exit_code()));
         else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
     }
     record(core, reports);
-    for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, tracked.process.has_ended());
+    for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, ended.contains(game));
     for (auto& game : ended) {
         const auto tracked = core.launch->games.extract(game);
         for (auto& follower : tracked.mapped().launch.followers)
