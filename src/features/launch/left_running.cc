@@ -1,5 +1,6 @@
 #include "launch/left_running.h"
 #include "launch/state.h"
+#include "preferences/document.h"
 #include "store/state_files.h"
 
 namespace launch {
@@ -9,6 +10,7 @@ struct LeftRunning {
     platform::ProgramId program;
     bool counts_time = false, is_browser_game = false, is_preparation = false;
     std::optional<std::string> preview_owner;                 // an account's key
+    std::uint64_t total_seconds = 0;                          // that the game was ever played
     static const json::Record table;
 };
 constinit const json::Record LeftRunning::table = {"LeftRunning", json::strict, {
@@ -16,32 +18,56 @@ constinit const json::Record LeftRunning::table = {"LeftRunning", json::strict, 
     json::required("countsTime", &LeftRunning::counts_time),
     json::required("browserGame", &LeftRunning::is_browser_game),
     json::defaulted("preparation", &LeftRunning::is_preparation).unless_empty(),
-    json::required("previewOwner", &LeftRunning::preview_owner).unless_empty()}};
+    json::required("previewOwner", &LeftRunning::preview_owner).unless_empty(),
+    json::defaulted("totalSeconds", &LeftRunning::total_seconds).unless_empty()}};
 
 using Document = std::map<std::string, LeftRunning>;          // by game id
 constexpr auto& file = store::running_games_file;
 
+preferences::Activity activity_of(const Core& core, std::string_view game) {
+    const auto& all = core.preferences->document().activity;
+    const auto found = all.find(game);
+    return found == all.end() ? preferences::Activity() : found->second;
 }
 
-void remember_running_games(const Core& core) {
+// What the last launcher counted and could not write to the preferences before it was killed.
+void take_up_time(Core& core, const std::string& game, std::uint64_t total_seconds) {
+    const auto known = activity_of(core, game);
+    if (total_seconds <= known.total_seconds) return;
+    const auto missing = total_seconds - known.total_seconds;
+    core.launch->unwritten.push_back({game, missing, known.last_session_seconds + missing, {}});
+}
+
+}
+
+void remember_running_games(Core& core) {
+    State& state = *core.launch;
     Document running;
-    for (auto& [game, tracked] : core.launch->games) {
+    bool has_new_time = false;                                // that the preferences may not have
+    for (auto& [game, tracked] : state.games) {
         const auto& owner = tracked.launch.owner;
         running[game] = {.program = tracked.process.id(),
                          .counts_time = tracked.launch.counts_time,
                          .is_browser_game = tracked.launch.is_browser_game,
                          .preview_owner = owner ? std::optional(owner->account_key) : std::nullopt};
+        if (tracked.counted_seconds) has_new_time = true;
     }
-    for (auto& [game, preparation] : core.launch->preparations)
+    for (auto& [game, preparation] : state.preparations)
         running[game] = {.program = preparation.process.id(), .is_preparation = true};
+    for (auto& report : state.unwritten) running[report.game].total_seconds += report.seconds;
+    for (auto& [game, left] : running) left.total_seconds += activity_of(core, game).total_seconds;
+
+    const auto written = store::write_state_file(core.data_folder / file.name, running, file.limit);
     // Without it, a game is still known by the folder that it works in.
-    (void)store::write_state_file(core.data_folder / file.name, running, file.limit);
+    if (has_new_time && state.unwritten.empty())
+        state.time_failure = written ? std::nullopt : std::optional(written.error().text);
 }
 
 void take_up_running_games(Core& core) {
     const auto running = store::load_state_file<Document>(core.data_folder / file.name, file.limit);
     if (!running) return;
     for (auto& [game, left] : *running) {
+        take_up_time(core, game, left.total_seconds);
         auto process = platform::Process::find(left.program);
         if (!process) continue;
         if (left.is_preparation) {

@@ -4,10 +4,14 @@
 // Games go on when the launcher ends, however it ends. A file tells the next start which programs they are: nothing may
 // touch their files, and a second copy must not start. Preparations and private previews end with the launcher. When it
 // was killed, the former end at the next start, and the latter with the next launcher.
+//
+// Beside a running game only this small file is written. So it also tells how long the games were played in all; the
+// preferences, which can be large, get that when a game ends.
 namespace launch {
 
-void remember_running_games(const Core& core);
-// Their time counts again from now on: up to its end, the last launcher has counted it.
+void remember_running_games(Core& core);
+// Their time counts again from now on: up to its end, the last launcher has counted it. What a kill kept from the
+// preferences is written to them soon.
 void take_up_running_games(Core& core);
 
 }

@@ -27,6 +27,14 @@ PlayReport report_of(const std::string& game, const TrackedGame& tracked) {
     return {game, seconds - tracked.counted_seconds, seconds, {}};
 }
 
+// Whether there was enough to count.
+bool count(Core& core, const std::string& game, TrackedGame& tracked) {
+    const PlayReport report = report_of(game, tracked);
+    if (report.seconds < seconds_between_reports || !count_play(*core.preferences, report)) return false;
+    tracked.counted_seconds = report.session_seconds;
+    return true;
+}
+
 PlayReport last_report_of(const std::string& game, const TrackedGame& tracked, std::optional<int> exit_code) {
     PlayReport report = report_of(game, tracked);
     preferences::PlaySession& session = report.finished.emplace();
@@ -40,20 +48,18 @@ PlayReport last_report_of(const std::string& game, const TrackedGame& tracked, s
 
 bool write(Core& core, std::span<const PlayReport> reports) {
     const auto recorded = record_play(*core.preferences, reports);
-    if (!recorded) return core.launch->time_failure = recorded.error().text, false;
-    for (auto& report : reports)
-        if (!report.finished) running_game(core, report.game)->counted_seconds = report.session_seconds;
-    return true;
+    if (!recorded) core.launch->time_failure = recorded.error().text;
+    return recorded.has_value();
 }
 
-// In one go. When that is refused, each by itself: one odd game does not cost the others their time. A game that runs
-// reports again; what tells of an end is kept until it is written.
+// In one go. When that is refused, each by itself: one odd game does not cost the others their time. What is refused is
+// kept until it is written.
 void record(Core& core, std::span<PlayReport> reports) {
     if (reports.empty()) return;
     core.launch->time_failure.reset();
     if (write(core, reports)) return;
     for (auto& report : reports)
-        if (!write(core, {&report, 1}) && report.finished) core.launch->unwritten.push_back(std::move(report));
+        if (!write(core, {&report, 1})) core.launch->unwritten.push_back(std::move(report));
 }
 
 void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
@@ -99,13 +105,13 @@ TrackedGame* running_game(const Core& core, std::string_view game) {
 void watch_tracked_games(Core& core) {
     auto reports = std::exchange(core.launch->unwritten, {});
     std::set<std::string> ended;                              // by now; others may end before all this is written down
+    bool has_counted = false;
     for (auto& [game, tracked] : core.launch->games) {
         const bool has_ended = tracked.process.has_ended();
         if (has_ended) ended.insert(game);
         if (!tracked.launch.counts_time) continue;
-        const auto uncounted = tracked.seconds() - tracked.counted_seconds;
         if (has_ended) reports.push_back(last_report_of(game, tracked, tracked.process.exit_code()));
-        else if (uncounted >= seconds_between_reports) reports.push_back(report_of(game, tracked));
+        else if (count(core, game, tracked)) has_counted = true;
     }
     record(core, reports);
     for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, ended.contains(game));
@@ -114,7 +120,7 @@ void watch_tracked_games(Core& core) {
         for (auto& follower : tracked.mapped().launch.followers)
             follower->ended(core, tracked.mapped().process.exit_code());
     }
-    if (!ended.empty()) remember_running_games(core);
+    if (has_counted || !ended.empty()) remember_running_games(core);
 }
 
 void end_sessions(Core& core) {
@@ -124,6 +130,7 @@ void end_sessions(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
+    if (!core.launch->unwritten.empty()) remember_running_games(core);
     for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
     end_with_launcher(core);
     core.launch->games.clear();

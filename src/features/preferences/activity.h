@@ -15,5 +15,8 @@ struct PlayReport {
 };
 // All of them in one change, or none.
 Result<> record_play(State& state, std::span<const PlayReport> reports);
+// The same in memory alone, for a game that goes on: it reaches the file, which can be large, with the next change.
+// False when that would be refused.
+bool count_play(State& state, const PlayReport& report);
 
 }

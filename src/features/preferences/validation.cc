@@ -8,7 +8,6 @@
 namespace preferences {
 namespace {
 
-constexpr std::uint64_t longest_play = 315'360'000;           // seconds: ten years
 using Ids = std::set<std::string_view>;
 
 bool has_known_shelves(const Settings& settings, const Ids& collections) {
