@@ -43,7 +43,7 @@ struct ActiveSession {
     std::string backend;
     QualityPreset quality_preset = QualityPreset::quality;
     std::uint8_t render_scale_percent = 100;
-    LiveTuning tuning;
+    LiveTuning tuning;                                        // as it is asked for now: `Controls` has it
     Size capture_size = {}, output_size = {};
     std::uint64_t frames_upscaled = 0;
     double fps = 0, gpu_pass_ms = 0;

@@ -45,7 +45,7 @@ private:
     Result<bool> look_around(const std::stop_token& stop);
     void hide();
     bool draw();
-    void tell_frame(const LiveTuning& tuning, const Redrawing::Sizes& sizes, double milliseconds);
+    void tell_frame(const Redrawing::Sizes& sizes, double milliseconds);
     void sleep(Time until);
     template <class F> void tell(F&& change) {
         if (const auto now = controls.active.lock(); now && **now) change(***now);
@@ -116,14 +116,13 @@ void Run::hide() {
     tell([](ActiveSession& now) { now.foreground_active = false, now.fps = 0; });
 }
 
-void Run::tell_frame(const LiveTuning& tuning, const Redrawing::Sizes& sizes, double milliseconds) {
+void Run::tell_frame(const Redrawing::Sizes& sizes, double milliseconds) {
     usual_time = usual_time ? 0.85 * usual_time + 0.15 * milliseconds : milliseconds;
     ++frames;
     const double seconds = std::chrono::duration<double>(steady_now() - counting_since).count();
     const bool is_counted = seconds >= 0.5;
     tell([&](ActiveSession& now) {
         now.foreground_active = true;
-        now.tuning = tuning;
         now.capture_size = {sizes.window.width, sizes.window.height};
         now.output_size = {sizes.picture.width, sizes.picture.height};
         ++now.frames_upscaled;
@@ -143,7 +142,7 @@ bool Run::draw() {
     if (!sizes) return next_try = steady_now() + after_failure, false;
     drawn = tuning;
     const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - start;
-    tell_frame(tuning, *sizes, taken.count());
+    tell_frame(*sizes, taken.count());
     return true;
 }
 

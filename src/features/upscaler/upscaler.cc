@@ -52,6 +52,7 @@ Result<Status> Upscaler::upscaler_status() {
     now.hardware = TRY(hardware.read([](const Hardware& known) { return known; }));
     now.hardware.streamline_sdk.installing = installing;
     now.active = TRY(controls.active.read([](const auto& active) { return active; }));
+    if (now.active) now.active->tuning = controls.tuning;
     return now;
 }
 
@@ -59,7 +60,6 @@ Result<Status> Upscaler::upscaler_status() {
 
 void Upscaler::change_tuning(const LiveTuning& tuning) {
     controls.tuning = tuning;
-    if (const auto active = controls.active.lock(); active && **active) (**active)->tuning = tuning;
     controls.bell->ring();
 }
 
@@ -97,8 +97,7 @@ Result<Status> Upscaler::start_session(Target target, const ForeignWindow& windo
                        .target_pid = window.pid,
                        .target_hwnd = std::int64_t(window.id),
                        .quality_preset = wish.quality_preset,
-                       .render_scale_percent = scales[std::size_t(wish.quality_preset)],
-                       .tuning = tuning};
+                       .render_scale_percent = scales[std::size_t(wish.quality_preset)]};
     next.backend = TRY(hardware.read([](const Hardware& known) { return known.active_backend_label; }));
     *TRY(controls.active.lock()) = std::move(next);
     const auto work = [this, target = std::move(target), window, wish](std::stop_token stop) {
