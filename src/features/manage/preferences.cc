@@ -113,7 +113,7 @@ constexpr Command rows[] = {
     command<choose_cover>("choose_cover", Run::task, "gameId", "role").in_chat(),
     command<create_collection>("create_collection", Run::at_once, "name", "color").in_chat(),
     command<delete_collection>("delete_collection", Run::at_once, "id").in_chat(),
-    command<local_covers>("local_covers", Run::at_once).in_chat(),
+    command<local_covers>("local_covers", Run::task).in_chat(),               // reads every picture
     command<rank_wishlist>("rank_wishlist", Run::at_once, "gameId", "rank").in_chat(),
     command<reorder_collections>("reorder_collections", Run::at_once, "expected", "order").in_chat(),
     command<reset_local_artwork>("reset_local_artwork", Run::at_once, "gameId", "role").in_chat(),
