@@ -35,7 +35,7 @@ Result<> prove_running_game(Core& core, json::Value& data) {
         return value && value->whole() == number;
     };
     const bool is_named = names("pid", tracked->process.id().pid) && names("startedAt", tracked->started_at);
-    if (!tracked->launch.counts_time || !is_named || tracked->process.has_ended())
+    if (!tracked->launch.counts_time() || !is_named || tracked->process.has_ended())
         return fail("This session cannot share game status.");
     for (const char* field : {"pid", "startedAt"}) std::get<json::Object>(data).erase(field);
     return {};

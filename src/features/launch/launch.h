@@ -24,13 +24,21 @@ struct PreviewOwner {
 
 // One start of a game. Each step of Play adds to it, and the game keeps it while it runs.
 struct Launch {
+    enum class Kind : std::uint8_t {
+        game,
+        setup,                                                // makes the game that is played later
+        web_game,
+        web_page,                                             // in the gaming browser, or a web game without a trace
+        preview
+    };
+    Kind kind = Kind::game;
     platform::Command command;
     std::vector<std::string> engine_arguments;                // behind all others
     std::vector<std::shared_ptr<Follower>> followers;         // none of them may be missing
-    bool is_browser_game = false;
-    bool counts_time = true;                                  // towards the player's history
-    std::optional<PreviewOwner> owner;                        // of a private preview
+    std::optional<PreviewOwner> owner;                        // of a preview
 
+    bool counts_time() const { return kind == Kind::game || kind == Kind::web_game; }    // towards the player's history
+    bool is_in_browser() const { return kind == Kind::web_game || kind == Kind::web_page; }
     void add(std::shared_ptr<Follower> follower) { if (follower) followers.push_back(std::move(follower)); }
 };
 

@@ -24,6 +24,13 @@ constinit const json::Record LeftRunning::table = {"LeftRunning", json::strict, 
 using Document = std::map<std::string, LeftRunning>;          // by game id
 constexpr auto& file = store::running_games_file;
 
+Launch::Kind kind_of(const LeftRunning& left) {
+    using enum Launch::Kind;
+    if (left.preview_owner) return preview;
+    if (left.is_browser_game) return left.counts_time ? web_game : web_page;
+    return left.counts_time ? game : setup;
+}
+
 preferences::Activity activity_of(const Core& core, std::string_view game) {
     const auto& all = core.preferences->document().activity;
     const auto found = all.find(game);
@@ -47,8 +54,8 @@ void remember_running_games(Core& core) {
     for (auto& [game, tracked] : state.games) {
         const auto& owner = tracked.launch.owner;
         running[game] = {.program = tracked.process.id(),
-                         .counts_time = tracked.launch.counts_time,
-                         .is_browser_game = tracked.launch.is_browser_game,
+                         .counts_time = tracked.launch.counts_time(),
+                         .is_browser_game = tracked.launch.is_in_browser(),
                          .preview_owner = owner ? std::optional(owner->account_key) : std::nullopt};
         if (tracked.counted_seconds) has_new_time = true;
     }
@@ -75,8 +82,7 @@ void take_up_running_games(Core& core) {
             continue;
         }
         TrackedGame tracked{.process = std::move(*process), .started_at = now_unix_ms()};
-        tracked.launch.counts_time = left.counts_time;
-        tracked.launch.is_browser_game = left.is_browser_game;
+        tracked.launch.kind = kind_of(left);
         if (left.preview_owner) tracked.launch.owner = {.account_key = *left.preview_owner};
         core.launch->games.emplace(game, std::move(tracked));
     }

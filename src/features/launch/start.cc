@@ -42,7 +42,7 @@ Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launc
     platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry, runner));
     if (entry.managed) TRY(check_disc_data(entry, command));
     command.arguments.insert(command.arguments.end(), launch.engine_arguments.begin(), launch.engine_arguments.end());
-    launch.counts_time = !(entry.managed && catalogue::is_setup_mode(game));             // a wizard is no game
+    if (entry.managed && catalogue::is_setup_mode(game)) launch.kind = Launch::Kind::setup;
     auto process = TRY(runner.start(command));
     return track(core, game, std::move(process), std::move(launch));
 }

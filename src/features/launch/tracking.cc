@@ -71,7 +71,8 @@ void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
 void end_with_launcher(Core& core) {
     std::vector<platform::Process*> ending;
     for (auto& [game, tracked] : core.launch->games) {
-        if (tracked.launch.owner && !tracked.process.is_ending()) (void)tracked.process.ask_to_end(2s);
+        const bool is_preview = tracked.launch.kind == Launch::Kind::preview;
+        if (is_preview && !tracked.process.is_ending()) (void)tracked.process.ask_to_end(2s);
         if (tracked.process.is_ending()) ending.push_back(&tracked.process);
     }
     for (const auto latest = steady_now() + 11s; steady_now() < latest; std::this_thread::sleep_for(10ms))
@@ -82,7 +83,7 @@ void end_with_launcher(Core& core) {
 
 Result<std::uint32_t> track(Core& core, const std::string& game, platform::Process process, Launch launch) {
     TrackedGame tracked{.process = std::move(process), .launch = std::move(launch), .started_at = now_unix_ms()};
-    const bool counts_time = tracked.launch.counts_time;
+    const bool counts_time = tracked.launch.counts_time();
     if (counts_time)
         if (auto recorded = record_launch(*core.preferences, game, tracked.started_at); !recorded) {
             tracked.process.stop();
@@ -109,7 +110,7 @@ void watch_tracked_games(Core& core) {
     for (auto& [game, tracked] : core.launch->games) {
         const bool has_ended = tracked.process.has_ended();
         if (has_ended) ended.insert(game);
-        if (!tracked.launch.counts_time) continue;
+        if (!tracked.launch.counts_time()) continue;
         if (has_ended) reports.push_back(last_report_of(game, tracked, tracked.process.exit_code()));
         else if (count(core, game, tracked)) has_counted = true;
     }
@@ -128,7 +129,7 @@ void end_sessions(Core& core) {
     watch_tracked_games(core);
     std::vector<PlayReport> reports;
     for (auto& [game, tracked] : core.launch->games)
-        if (tracked.launch.counts_time) reports.push_back(last_report_of(game, tracked, std::nullopt));
+        if (tracked.launch.counts_time()) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
     if (!core.launch->unwritten.empty()) remember_running_games(core);
     for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
@@ -141,7 +142,7 @@ Result<> stop_game(Core& core, std::string game) {
     if (!tracked || tracked->process.has_ended())
         return fail("The tracked process has already ended.", "already_ended");
     // A web game's player asks its browser in turn, and ends that one where it has to.
-    const auto patience = tracked->launch.is_browser_game ? 15s : 5s;
+    const auto patience = tracked->launch.is_in_browser() ? 15s : 5s;
     if (tracked->process.ask_to_end(patience)) return {};
     return fail("Could not stop the tracked process. Close its window instead.");
 }
@@ -149,7 +150,8 @@ Result<> stop_game(Core& core, std::string game) {
 std::vector<RunningGame> running_games(const Core& core) {
     std::vector<RunningGame> running;
     for (auto& [game, tracked] : core.launch->games)
-        running.push_back({tracked.launch.counts_time, game, tracked.process.id().pid, tracked.started_at, tracked.seconds()});
+        running.push_back({tracked.launch.counts_time(), game, tracked.process.id().pid, tracked.started_at,
+                           tracked.seconds()});
     return running;
 }
 

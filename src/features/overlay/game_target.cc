@@ -17,7 +17,7 @@ using enum GameTarget::Kind;
 namespace {
 
 GameTarget launched_target(const std::string& game, std::string title, const launch::TrackedGame& tracked) {
-    return {launched, game, std::move(title), tracked.process.id(), 0, tracked.launch.is_browser_game, tracked.start,
+    return {launched, game, std::move(title), tracked.process.id(), 0, tracked.launch.is_in_browser(), tracked.start,
             tracked.seconds()};
 }
 

@@ -41,7 +41,7 @@ std::optional<Overview::PlanGame> game_for_friends(const Core& core, const std::
     const auto* entry = core.library->find(game);
     const auto* known = catalogue::find_game(game);
     const auto* tracked = launch::running_game(core, game);
-    if ((entry && entry->custom) || !known || known->category != "Games" || !tracked || !tracked->launch.counts_time)
+    if ((entry && entry->custom) || !known || known->category != "Games" || !tracked || !tracked->launch.counts_time())
         return std::nullopt;
     return Overview::PlanGame{known->id, known->title};
 }

@@ -119,7 +119,7 @@ Result<Status> web_gaming_upscaler_stop(Upscaler& upscaler) {
 Result<string> choose_running_game(const Core& core) {
     const auto& games = core.launch->games;
     if (games.empty()) return fail("Launch a web game or library game first to attach GPU super-resolution.");
-    for (auto& [game, tracked] : games) if (tracked.launch.is_browser_game) return game;
+    for (auto& [game, tracked] : games) if (tracked.launch.is_in_browser()) return game;
     return games.begin()->first;
 }
 

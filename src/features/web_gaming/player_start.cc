@@ -47,10 +47,10 @@ struct WindowWatch : launch::Follower {
     }
 };
 
-Result<std::uint32_t> start(Core& core, const std::string& id, const platform::Command& command, bool counts_time) {
+using launch::Launch;
+Result<std::uint32_t> start(Core& core, const std::string& id, const platform::Command& command, Launch::Kind kind) {
     return launch::track(core, id, TRY(platform::Process::start(command)),
-                         {.command = command, .followers = {std::make_shared<WindowWatch>()}, .is_browser_game = true,
-                          .counts_time = counts_time});
+                         {.kind = kind, .command = command, .followers = {std::make_shared<WindowWatch>()}});
 }
 
 }
@@ -66,7 +66,7 @@ Result<std::uint32_t> open_gaming_browser(Core& core, std::string_view url, cons
     if (!command) return fail("Tolvu browser unavailable.", "no_browser");
     command->environment[variables::url] = address.text();
     if (!title.empty()) command->environment[variables::title] = title;
-    return start(core, id, *command, false);
+    return start(core, id, *command, Launch::Kind::web_page);
 }
 
 Result<std::uint32_t> start_browser_game(Core& core, const std::string& id, bool is_private) {
@@ -81,7 +81,7 @@ Result<std::uint32_t> start_browser_game(Core& core, const std::string& id, bool
         command->environment[variables::title] = pinned->title;
         command->environment[variables::leads_anywhere] = pinned->allow_cross_origin ? "1" : "0";
     }
-    return start(core, id, *command, !is_private);
+    return start(core, id, *command, is_private ? Launch::Kind::web_page : Launch::Kind::web_game);
 }
 
 }

@@ -151,7 +151,7 @@ TEST_CASE("who has signed out is asked before a preview or a download ends with 
         (*core)->sessions->account.reset();
         auto& preview = (*core)->launch->games["private-preview:a"];
         preview.process = platform::Process::start({"/bin/sleep", {"60"}}).value();
-        preview.launch.owner.emplace();
+        preview.launch.kind = launch::Launch::Kind::preview;
     }
     const tray::Actions tray({*desktop.shell, profile.store, pages, chat});
     tray.run("tolvu-quit");

@@ -107,8 +107,8 @@ Result<> play_preview(account::PageCall& call, PreviewsLock& lock, const Target&
                                     .has_own_environment = true};
     auto process = platform::Runner::find(core->launch->configuration_folder).start(command);
     if (!process) return fail("Windows could not start the reviewed preview.", std::move(process.error().code));
-    launch::Launch launch{.command = command,
-                          .counts_time = false,
+    launch::Launch launch{.kind = launch::Launch::Kind::preview,
+                          .command = command,
                           .owner = launch::PreviewOwner{target.account_key, core->sessions->identity}};
     TRY(launch::track(*core, key_of(target.publication_id), std::move(*process), std::move(launch)));
     return {};
