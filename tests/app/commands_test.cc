@@ -1,7 +1,7 @@
 #include "app/commands.h"
 #include "downloads/job_status.h"
 #include "files/files.h"
-#include "workshop/records.h"
+#include "mod_folder/records.h"
 #include <algorithm>
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -36,7 +36,7 @@ std::vector<std::string> members(const std::string& type) {
 TEST_CASE("pages know why a download waits, or a mod does not come, by the same words as the core") {
     const std::map<std::string, std::vector<std::string_view>> reasons = {
         {"jobs.ts", {downloads::paused_for_play, downloads::waits_for_hours}},
-        {"mods.ts", {workshop::no_local_folder, workshop::paused_by_settings}}};
+        {"mods.ts", {mod_folder::no_local_folder, mod_folder::paused_by_settings}}};
     for (auto& [page, sentences] : reasons) {
         const files::Path file = files::Path(PAGE_COMMANDS).parent_path() / "../library" / page;
         const std::string text = files::read_whole(file, 1'000'000).value();

@@ -5,8 +5,8 @@
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/known_paths.h"
-#include "mods/own_files.h"
-#include "workshop/pack_slot.h"
+#include "mod_folder/own_files.h"
+#include "mod_folder/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
@@ -94,14 +94,14 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         Found file{old.root / listed.path, listed.bytes, listed.modified, counts, old.may_stay};
         std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
-        if (name.starts_with(files::own_file_prefix) || workshop::is_repair_backup(file.path)) continue;
+        if (name.starts_with(files::own_file_prefix) || mod_folder::is_repair_backup(file.path)) continue;
         const auto recorded = packaged.find(brought.spelled(name));
         const bool is_packaged = recorded != packaged.end();
         const bool is_replaced = is_packaged && !is_settings_file(file.path);         // the new version brings its own
         if (is_replaced && !old.keeps_changed) continue;
         // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be
         // mods that nobody can remove. It may look for receipts, so it is asked only now.
-        if (!is_first && mods::is_own_file(file.path)) continue;
+        if (!is_first && mod_folder::is_own_file(file.path)) continue;
         if (is_packaged) {
             const auto go_on = [&](std::uint64_t) { return progress ? progress(0, 0) : Result<>(); };
             auto digest = files::sha256_file(file.path, go_on);
@@ -120,7 +120,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
-        const bool is_own = is_first && old.may_stay && mods::is_own_file(file.path);   // others have none any more
+        const bool is_own = is_first && old.may_stay && mod_folder::is_own_file(file.path);   // others have none any more
         if (old.may_stay && !is_own) file.part = *(beside.empty() ? Path(listed.path) : beside).begin();
         const Path target = names.spelled(beside.empty() ? listed.path
                                                          : (new_folder / beside).lexically_normal().native());

@@ -6,7 +6,6 @@
 #include <charconv>
 
 namespace mods {
-
 constinit const json::Record Query::table = {"Query", json::strict, {
     json::defaulted("q", &Query::q),
     json::defaulted("game", &Query::game),

@@ -7,6 +7,9 @@
 #include <fmt/format.h>
 
 namespace mods {
+
+using namespace mod_folder;
+
 namespace {
 
 constexpr const char* interrupted = "The mod download was interrupted.";
@@ -25,7 +28,7 @@ bool mod_downloads_allowed_now(const Core& core) {
 }
 
 Result<> ensure_mod_downloads_allowed(const Core& core) {
-    if (!mod_downloads_allowed_now(core)) return fail(fmt::format("Mod {}", workshop::paused_by_settings));
+    if (!mod_downloads_allowed_now(core)) return fail(fmt::format("Mod {}", mod_folder::paused_by_settings));
     return {};
 }
 

@@ -15,8 +15,9 @@
 
 namespace mods {
 
+using namespace mod_folder;
 using mod_formats::is_older;
-using workshop::Pack, workshop::PackSlot, workshop::PackState;
+using mod_folder::Pack, mod_folder::PackSlot, mod_folder::PackState;
 
 namespace {
 

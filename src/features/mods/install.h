@@ -1,11 +1,11 @@
 #pragma once
+#include "mod_folder/pack_slot.h"
 #include "mods/change.h"
-#include "workshop/pack_slot.h"
 
 namespace mods {
 
 // The mod's file among the game's mods.
-Result<workshop::PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id);
+Result<mod_folder::PackSlot> open_mod_slot(const files::Path& mods, std::string_view mod_id);
 
 // The ids of the mod and of all that it needs, each after what it needs itself.
 Result<std::vector<std::string>> plan_source_mod_install(const Reviewed& reviewed, std::string_view id,

@@ -2,14 +2,15 @@
 #include "catalogue/mod_adapters.h"
 #include "files/guards.h"
 #include "library/document.h"
+#include "mod_folder/mods_folder.h"
 #include "mod_formats/version.h"
 #include "platform/runner.h"
 #include "storage/busy.h"
 #include "storage/state.h"
-#include "workshop/mods_folder.h"
 
 namespace mods {
 
+using namespace mod_folder;
 using mod_formats::is_older, mod_formats::parse_version_triple;
 
 Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view game, bool create) {
@@ -29,7 +30,7 @@ Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view 
     if (missing || installed != executable) return fail("The game's managed installation changed.");
     const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
     Path mods =
-        TRY(workshop::resolve_mods_folder(executable, entry->working_directory, local_data, *adapter, create));
+        TRY(mod_folder::resolve_mods_folder(executable, entry->working_directory, local_data, *adapter, create));
     return VerifiedInstall{std::move(mods), executable, version, entry->sha256};
 }
 

@@ -1,8 +1,8 @@
 #include "mods/native_bundle.h"
 #include "files/guards.h"
+#include "mod_folder/native_files.h"
 #include "mods/download.h"
 #include "mods/installation.h"
-#include "mods/native_files.h"
 #include "storage/busy.h"
 #include "workshop/compatibility.h"
 #include "workshop/mods_change.h"
@@ -10,13 +10,14 @@
 
 namespace mods {
 
+using namespace mod_folder;
 using workshop::PackRemoval;
 
 namespace {
 
 Result<> ensure_allowed(const Core& core, NativeStep step) {
     if (step == NativeStep::install && !mod_downloads_allowed_now(core))
-        return fail(fmt::format("Native mod {}", workshop::paused_by_settings));
+        return fail(fmt::format("Native mod {}", mod_folder::paused_by_settings));
     return {};
 }
 
@@ -64,7 +65,7 @@ Result<std::optional<mod_formats::ReviewedBundle>> fetch_bundle(const ModChange&
                                                                 const VerifiedInstall& install, std::stop_token stop) {
     if (TRY(TRY(NativeFiles::open(install.mods, policy)).is_stored())) return std::nullopt;
     const std::uint64_t bytes = policy.payload.bytes + policy.library.bytes;
-    TRY(workshop::ensure_room(install.mods, 2 * bytes));      // one copy is kept
+    TRY(mod_folder::ensure_room(install.mods, 2 * bytes));      // one copy is kept
     const Download download{change.store, change.client, change.reviewed.hosts, std::move(stop)};
     const std::string archive = TRY(download_mod_archive(download, policy.archive_url, policy.archive_bytes));
     return TRY(mod_formats::verify_native_archive(policy, archive));

@@ -17,7 +17,4 @@ struct Mod {
     static const json::Record table;
 };
 
-// By which files of a mod are named: the first half of the text's SHA-256, in the form of a UUID.
-std::string uuid_of(std::string_view text);
-
 }

@@ -7,7 +7,6 @@
 #include "workshop/pack_removal.h"
 
 namespace mods {
-
 using workshop::PackRemoval;
 
 namespace {

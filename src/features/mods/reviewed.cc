@@ -7,7 +7,6 @@
 #include <algorithm>
 
 namespace mods {
-
 using mod_formats::is_older, mod_formats::parse_version_triple;
 
 constinit const json::Record Hosts::table = {"Hosts", json::strict, {

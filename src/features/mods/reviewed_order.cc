@@ -3,6 +3,7 @@
 #include <algorithm>
 
 namespace mods {
+
 namespace {
 
 bool is_recent(std::string_view version, std::string_view least) {

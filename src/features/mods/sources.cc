@@ -2,6 +2,7 @@
 #include <algorithm>
 
 namespace mods {
+
 namespace {
 
 // Where a mod comes from.

@@ -1,9 +1,12 @@
 #include "mods/standing.h"
-#include "mods/native_files.h"
-#include "workshop/pack_slot.h"
+#include "mod_folder/native_files.h"
+#include "mod_folder/pack_slot.h"
 #include <algorithm>
 
 namespace mods {
+
+using namespace mod_folder;
+
 namespace {
 
 std::optional<std::string> version_in(const Path& mods, const Reviewed& reviewed, const Mod& mod) {
@@ -11,7 +14,7 @@ std::optional<std::string> version_in(const Path& mods, const Reviewed& reviewed
         const auto policy = load_native_policy(reviewed);
         return policy ? NativeFiles::find_version(mods, *policy) : std::nullopt;
     }
-    auto pack = workshop::find_own_pack(mods, uuid_of(mod.id), "nrm");
+    auto pack = mod_folder::find_own_pack(mods, uuid_of(mod.id), "nrm");
     return pack ? std::optional(std::move(pack->version)) : std::nullopt;
 }
 
@@ -25,7 +28,7 @@ void compare(Subscription& entry, const Reviewed& reviewed, const Mod& mod, cons
     }
     if (!entry.subscribed && !entry.version) entry.error.reset();               // nothing is left to be told of it
     if (entry.status != Status::unsubscribed_local_copy_kept || !install) return;
-    const Path copy = workshop::pack_file(install->mods, uuid_of(mod.id), "nrm");
+    const Path copy = mod_folder::pack_file(install->mods, uuid_of(mod.id), "nrm");
     if (files::kind_of(copy) == files::Kind::missing) entry.status = Status::unsubscribed;
 }
 
@@ -52,7 +55,7 @@ Looks look_at_mods(Store& store, const Reviewed& reviewed, const Registry& regis
         if (!install || !*install) continue;
         const Path& mods = (*install)->mods;
         looks.push_back(files::look_of(mods));
-        looks.push_back(files::look_of(workshop::pack_file(mods, uuid_of(mod.id), "nrm")));
+        looks.push_back(files::look_of(mod_folder::pack_file(mods, uuid_of(mod.id), "nrm")));
         if (const auto policy = mod.managed_native ? load_native_policy(reviewed) : fail(""))
             looks.push_back(files::look_of(mods / policy->library.path));
     }

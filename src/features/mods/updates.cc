@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 namespace mods {
+
 namespace {
 
 // What the update service offers.

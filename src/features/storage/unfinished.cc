@@ -7,7 +7,7 @@
 #include "files/look.h"
 #include "library/document.h"
 #include "library/installation.h"
-#include "mods/own_files.h"
+#include "mod_folder/own_files.h"
 #include "platform/processes.h"
 #include "storage/needs.h"
 #include "storage/state.h"
@@ -159,7 +159,7 @@ bool remove_installed_mods(const Path& root, const files::GoOn& go_on) {
     if (!left) return false;
     std::vector<Path> own;
     for (const files::InstalledFile& file : left->files)
-        if (mods::is_unchanged_own_file(root / file.path)) own.push_back(root / file.path);
+        if (mod_folder::is_unchanged_own_file(root / file.path)) own.push_back(root / file.path);
     // The receipts go last: a kill in between would leave files of which nobody knows any more whose they are.
     std::ranges::stable_partition(own, [](const Path& file) { return file.filename() != "receipt.json"; });
     for (const Path& file : own) (void)files::remove(file);

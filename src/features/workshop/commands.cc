@@ -5,6 +5,7 @@
 #include "workshop/reviewed_requirements.h"
 
 namespace workshop {
+
 namespace {
 
 using commands::command, commands::Command, commands::Run;

@@ -4,16 +4,19 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "mod_folder/mods_folder.h"
+#include "mod_folder/pack_slot.h"
 #include "mod_formats/texture_pack.h"
 #include "workshop/held.h"
-#include "workshop/mods_folder.h"
-#include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <functional>
 #include <malloc.h>
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 using mod_formats::PackArchive, mod_formats::PackTextures;

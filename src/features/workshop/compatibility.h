@@ -1,5 +1,5 @@
 #pragma once
-#include "workshop/records.h"
+#include "mod_folder/records.h"
 #include "workshop/requirements.h"
 
 // Holds a pack against all other mods in its folder, before it goes live there and before it is removed.
@@ -27,7 +27,7 @@ struct PackCheck {
     Path staged;                                              // the whole pack, waiting
     Path pack_file;                                           // where it will lie, among the other mods
     std::string overlap_scope;                                // binds what the player accepts to this kind of install
-    Pack pack;
+    mod_folder::Pack pack;
     std::optional<std::string> accepted_overlap;              // the token of the overlap that the player has read
     bool is_repair = false;                                   // it was there: problems of other mods do not keep it out
     std::string game_id;                                      // in the mods' manifests

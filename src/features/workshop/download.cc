@@ -6,6 +6,9 @@
 #include "workshop/guards.h"
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 Result<json::Value> ask_for_grant(const PackRequest& request) {

@@ -1,8 +1,8 @@
 #pragma once
 #include "base/workers.h"
 #include "core/core.h"
+#include "mod_folder/records.h"
 #include "net/client.h"
-#include "workshop/records.h"
 
 // How a pack's archive comes from the store of private packages: by a link that the service signs for a minute.
 namespace workshop {
@@ -15,7 +15,7 @@ struct Manifest {
     std::uint64_t archive_bytes = 0;
     static const json::Record table;
 };
-Result<Pack> accept_manifest(Manifest manifest, std::string_view listing_id);
+Result<mod_folder::Pack> accept_manifest(Manifest manifest, std::string_view listing_id);
 std::unexpected<Error> publication_changed();
 
 struct PackRequest {
@@ -23,7 +23,7 @@ struct PackRequest {
     net::Client& client;
     std::stop_token stop;
     std::string listing_id;
-    Pack pack;
+    mod_folder::Pack pack;
     bool restores = false;                                    // an earlier version, which has a permission of its own
 };
 

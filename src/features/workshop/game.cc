@@ -2,13 +2,16 @@
 #include "catalogue/mod_adapters.h"
 #include "files/guards.h"
 #include "library/document.h"
+#include "mod_folder/mods_folder.h"
+#include "platform/runner.h"
 #include "storage/busy.h"
 #include "storage/state.h"
-#include "workshop/mods_folder.h"
-#include "platform/runner.h"
 #include <tuple>
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 std::optional<WorkshopGame::Release> release_of(const library::Entry& entry) {

@@ -9,6 +9,7 @@
 
 namespace workshop {
 
+using namespace mod_folder;
 bool are_downloads_paused(const Core& core) {
     const auto& settings = core.preferences->document().settings;
     return settings.offline || !preferences::is_download_window_open(settings) ||

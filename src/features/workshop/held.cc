@@ -3,7 +3,6 @@
 #include "json/read.h"
 
 namespace workshop {
-
 constinit const json::Record Overlap::Item::table = {"OverlapItem", json::lenient, {
     json::required("fileName", &Item::file_name),
     json::required("sharedTextures", &Item::shared_textures)}};

@@ -7,6 +7,9 @@
 #include "workshop/guards.h"
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 // The service's answer on a listing.

@@ -1,8 +1,8 @@
 #pragma once
+#include "mod_folder/pack_slot.h"
 #include "net/client.h"
 #include "workshop/download.h"
 #include "workshop/game.h"
-#include "workshop/pack_slot.h"
 
 // From a reviewed publication to the pack that the game loads.
 namespace workshop {
@@ -10,7 +10,7 @@ namespace workshop {
 // What the service lets be installed of a listing.
 struct PublicationPlan {
     std::string storefront_publication_id;                    // that the listing's page shows
-    Pack pack;
+    mod_folder::Pack pack;
     bool operator==(const PublicationPlan&) const = default;
 };
 
@@ -41,11 +41,11 @@ template <class T> Result<T> unless_stopped(const std::stop_token& stop, Result<
 
 // Downloads the pack where it is not there yet, has it checked against the game's other mods, and puts it into the
 // place of the old one. What was cut off goes on at the next call for the same plan.
-Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install);
+Result<mod_folder::Pack> install_pack(const mod_folder::PackSlot& slot, const PackInstall& install);
 // The same with the pack's slot taken here.
-Result<Pack> install_pack_under_lock(const PackInstall& install);
+Result<mod_folder::Pack> install_pack_under_lock(const PackInstall& install);
 
 // Puts a pack whose content is at hand beside the mods, ready to go live. A refusal in place of it stays the answer.
-Result<> stage_pack_from_bytes(const PackSlot& slot, const Pack& pack, const Result<std::string>& content);
+Result<> stage_pack_from_bytes(const mod_folder::PackSlot& slot, const mod_folder::Pack& pack, const Result<std::string>& content);
 
 }

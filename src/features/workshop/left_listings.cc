@@ -4,6 +4,7 @@
 #include <algorithm>
 
 namespace workshop {
+
 namespace {
 
 constexpr auto file = store::workshop_left_file;

@@ -1,13 +1,14 @@
 #include "workshop/load_order.h"
 #include "base/digest.h"
 #include "json/read.h"
+#include "mod_folder/pack_slot.h"
 #include "mod_formats/manifest.h"
-#include "workshop/pack_slot.h"
 #include "workshop/turn.h"
 #include <algorithm>
 
 namespace workshop {
 
+using namespace mod_folder;
 using json::required;
 
 constinit const json::Record LoadOrder::Item::table = {"LoadOrderPack", json::strict, {

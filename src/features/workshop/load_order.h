@@ -8,7 +8,7 @@ namespace workshop {
 
 struct OrderedPack {
     std::string listing_id, title;
-    Pack pack;
+    mod_folder::Pack pack;
     bool enabled = false;
     std::size_t position = 0;                                 // among all mods
 };

@@ -7,7 +7,6 @@
 #include <fmt/format.h>
 
 namespace workshop {
-
 constinit const json::Record Undo::table = {"Undo", json::strict, {
     json::required("before", &Undo::before),
     json::required("after", &Undo::after)}};

@@ -2,6 +2,7 @@
 
 namespace workshop {
 
+using namespace mod_folder;
 Result<std::unique_ptr<storage::Operation>> hold_game(Store& store, std::string_view game, const GameCheck& check) {
     const auto core = TRY(storage::lock_after_brief_work(store, game));
     TRY(check ? check(*core) : storage::ensure_game_not_busy(*core, game));

@@ -1,6 +1,6 @@
 #pragma once
+#include "mod_folder/pack_slot.h"
 #include "storage/busy.h"
-#include "workshop/pack_slot.h"
 
 namespace workshop {
 
@@ -13,11 +13,11 @@ Result<std::unique_ptr<storage::Operation>> hold_game(Store& store, std::string_
 // A moment in which a pack comes or leaves. It has the pack, the folder of all mods and the game to itself. Everybody
 // takes them in this order, also who needs only some: two changes would wait for each other otherwise.
 struct ModsChange {
-    PackSlot slot;
+    mod_folder::PackSlot slot;
     files::File folder;                                       // `lock_activation`
     std::unique_ptr<storage::Operation> game;
 
-    static Result<ModsChange> begin(Store& store, std::string_view game, PackSlot slot,
+    static Result<ModsChange> begin(Store& store, std::string_view game, mod_folder::PackSlot slot,
                                     const GameCheck& check = {});
 };
 

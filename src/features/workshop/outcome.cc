@@ -6,6 +6,7 @@
 
 namespace workshop {
 
+using namespace mod_folder;
 Status classify_workshop_failure(Store& store, const Error& error) {
     if (const auto core = store.lock()) {
         if (storage::who_has_files(**core, game_id)) return Status::game_busy;

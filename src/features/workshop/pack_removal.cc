@@ -7,6 +7,9 @@
 #include <algorithm>
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 // A removal that was cut off before it moved anything starts over: mods that require the pack may have come since.

@@ -8,6 +8,9 @@
 #include "workshop/version_holds.h"
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 Result<WorkshopGame> look_at_game(Store& store, bool for_download) {

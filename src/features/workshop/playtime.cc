@@ -1,13 +1,16 @@
 #include "workshop/playtime.h"
 #include "base/clock.h"
 #include "base/text.h"
+#include "mod_folder/pack_slot.h"
 #include "store/state_files.h"
 #include "workshop/load_order.h"
-#include "workshop/pack_slot.h"
 #include "workshop/turn.h"
 #include <algorithm>
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 struct Total {

@@ -6,7 +6,6 @@
 #include <unordered_map>
 
 namespace workshop {
-
 namespace {
 
 using mod_formats::ModVersion, mod_formats::ModDependency;

@@ -1,14 +1,26 @@
 #include "workshop/subscriptions.h"
 #include "base/clock.h"
 #include "base/text.h"
+#include "mod_folder/pack_slot.h"
 #include "store/state_files.h"
 #include "workshop/left_listings.h"
-#include "workshop/pack_slot.h"
 #include "workshop/version_holds.h"
 #include <algorithm>
 #include <tuple>
 
 namespace workshop {
+
+using namespace mod_folder;
+constinit const json::Record Subscription::table = {"Subscription", json::strict, {
+    json::required("mods", &Subscription::mods),
+    json::defaulted("title", &Subscription::title),
+    json::required("current", &Subscription::current),
+    json::required("pendingPublicationId", &Subscription::pending_publication_id).unless_empty(),
+    json::required("removing", &Subscription::removing),
+    json::required("status", &Subscription::status),
+    json::required("conflict", &Subscription::conflict).unless_empty(),
+    json::required("nextCheckAt", &Subscription::next_check_at)}};
+
 namespace {
 
 constexpr std::size_t most_subscriptions = 200, longest_title = 120, longest_message = 300;

@@ -1,6 +1,6 @@
 #pragma once
 #include "files/files.h"
-#include "workshop/records.h"
+#include "mod_folder/records.h"
 #include <map>
 #include <vector>
 
@@ -9,6 +9,24 @@
 namespace workshop {
 
 using files::Path;
+
+enum class Status : std::uint8_t {
+    pending, installed, publication_held, compatibility_held, game_busy, location_changed, downloads_paused, retry,
+    removing, removal_held
+};
+
+// In `workshop-subscriptions-v1.json`, by the listing's id.
+struct Subscription {
+    std::filesystem::path mods;                               // where the game last looked for it
+    std::string title;
+    std::optional<mod_folder::Pack> current;
+    std::optional<std::string> pending_publication_id;        // a collection wants this version, which is not there yet
+    bool removing = false;
+    Status status = Status::pending;
+    std::optional<std::string> conflict;                      // what holds it, for the player
+    std::uint64_t next_check_at = 0;                          // Unix ms
+    static const json::Record table;
+};
 
 struct Folders {
     Path data;                                                // the launcher's
@@ -51,7 +69,7 @@ Result<Subscriptions> look_at_subscriptions(const Folders& folders);
 // What pages show of one.
 struct SubscriptionView {
     std::string listing_id, title;
-    std::optional<Pack> current;
+    std::optional<mod_folder::Pack> current;
     std::optional<std::string> pending_publication_id;
     bool removing = false;
     Status status = Status::pending;
@@ -76,7 +94,7 @@ Result<> follow_listing(LockedSubscriptions& state, const std::string& listing_i
 Result<> expect_install(LockedSubscriptions& state, std::string_view listing_id);
 // How the last work on it ended, and with that, when it is due again.
 Result<> record_check(LockedSubscriptions& state, std::string_view listing_id, Status status,
-                      std::optional<Pack> installed = {}, std::optional<std::string> message = {});
+                      std::optional<mod_folder::Pack> installed = {}, std::optional<std::string> message = {});
 
 struct DueSubscription { std::string listing_id; Subscription subscription; };
 // The one that has waited longest. Removals go first, and go on while updates may not.
@@ -101,3 +119,7 @@ Result<> ensure_installed_unchanged(const LockedSubscriptions& state, std::strin
 Result<> ensure_repairable(const LockedSubscriptions& state, std::string_view listing_id, const Path& mods);
 
 }
+
+template <> inline constexpr json::Spelling json::names<workshop::Status>[] = {
+    "pending", "installed", "publicationHeld", "compatibilityHeld", "gameBusy", "locationChanged", "downloadsPaused",
+    "retry", "removing", "removalHeld"};

@@ -5,6 +5,7 @@
 #include "workshop/game.h"
 
 namespace workshop {
+
 namespace {
 
 constexpr char upkeep[] = "workshop-upkeep";

@@ -5,6 +5,9 @@
 #include <algorithm>
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 constexpr auto file = store::workshop_version_holds_file;

@@ -8,6 +8,9 @@
 #include "workshop/version_holds.h"
 
 namespace workshop {
+
+using namespace mod_folder;
+
 namespace {
 
 constexpr std::chrono::seconds between_passes{30};

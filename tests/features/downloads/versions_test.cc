@@ -6,7 +6,7 @@
 #include "downloads/worker.h"
 #include "library/installation.h"
 #include "library/launch_target.h"
-#include "mods/native_receipt.h"
+#include "mod_folder/native_receipt.h"
 #include "preferences/document.h"
 #include "storage/state.h"
 #include "storage/unfinished.h"
@@ -174,9 +174,9 @@ TEST_CASE("installed mods come from the version that is replaced, and the player
         CAPTURE(kind);
         Updating player;
         const std::string content = make_mod(mod_manifest("sails"));
-        const workshop::Pack pack{"00000000-0000-4000-8000-000000000001", "1.0", sha256_hex(content), content.size()};
+        const mod_folder::Pack pack{"00000000-0000-4000-8000-000000000001", "1.0", sha256_hex(content), content.size()};
         const auto slot_in = [&](const Path& root) {
-            return workshop::PackSlot::open(root / "mods", "11111111-2222-4333-8444-555555555555", kind).value();
+            return mod_folder::PackSlot::open(root / "mods", "11111111-2222-4333-8444-555555555555", kind).value();
         };
         const Path first = player.install("v1");
         std::filesystem::create_directory(first / "mods");
@@ -191,10 +191,10 @@ TEST_CASE("installed mods come from the version that is replaced, and the player
         const std::string library = "of a native mod";
         write_text(second / "mods/library.dll", library);
         std::filesystem::create_directory(second / "mods/.tolvu-native-kv-v1");
-        const mods::Generation native{"", "1.0", {mods::Stamp(), {library.size(), sha256_hex(library)}}};
+        const mod_folder::Generation native{"", "1.0", {mod_folder::Stamp(), {library.size(), sha256_hex(library)}}};
         const auto& [receipt, limit] = store::native_mod_receipt;
         REQUIRE(store::write_state_file(second / "mods/.tolvu-native-kv-v1" / receipt,
-                                        mods::NativeReceipt{.current = native}, limit));
+                                        mod_folder::NativeReceipt{.current = native}, limit));
         REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
         CHECK(workshop::remove_pack({slot_in(first)}, "mm") == workshop::PackRemoval::removed);
 
@@ -203,17 +203,17 @@ TEST_CASE("installed mods come from the version that is replaced, and the player
         CHECK(files::kind_of(again / "mods/library.dll") == files::Kind::missing);
         CHECK(files::kind_of(again / "mods/.tolvu-native-kv-v1") == files::Kind::missing);
         CHECK(text_in(again / "mods/mine.rtz") == "put there by hand");
-        CHECK(slot_in(again).inspect(pack) == workshop::PackState::missing);
+        CHECK(slot_in(again).inspect(pack) == mod_folder::PackState::missing);
     }
 }
 
 TEST_CASE("versions that the library forgets lose the mods that the launcher installed, and nothing of the player's") {
     Updating player;
     const std::string content = make_mod(mod_manifest("sails")), library = "of a native mod";
-    const workshop::Pack pack{"00000000-0000-4000-8000-000000000001", "1.0", sha256_hex(content), content.size()};
+    const mod_folder::Pack pack{"00000000-0000-4000-8000-000000000001", "1.0", sha256_hex(content), content.size()};
     const auto slot_in = [&](const Path& root, int listing) {
         const std::string key = fmt::format("11111111-2222-4333-8444-{:012}", listing);
-        return workshop::PackSlot::open(root / "mods", key, "rtz").value();
+        return mod_folder::PackSlot::open(root / "mods", key, "rtz").value();
     };
     const auto put_in = [&](const Path& root, int listing) {
         const auto slot = slot_in(root, listing);
@@ -237,9 +237,9 @@ TEST_CASE("versions that the library forgets lose the mods that the launcher ins
     write_text(mods / "library.dll", library);
     write_text(native / "change-1/retired-0", library);
     write_text(native / "change-1/retired-1", "the player's own");
-    const mods::Generation release{"", "1.0", {mods::Stamp(), {library.size(), sha256_hex(library)}}};
+    const mod_folder::Generation release{"", "1.0", {mod_folder::Stamp(), {library.size(), sha256_hex(library)}}};
     const auto& [receipt, limit] = store::native_mod_receipt;
-    REQUIRE(store::write_state_file(native / receipt, mods::NativeReceipt{.current = release}, limit));
+    REQUIRE(store::write_state_file(native / receipt, mod_folder::NativeReceipt{.current = release}, limit));
 
     for (const std::string version : {"v3", "v4", "v5", "v6"}) player.install(version);
     player.finish_leftovers();

@@ -16,6 +16,7 @@
 #include <fmt/format.h>
 
 using support::Reply;
+using namespace mod_folder;
 using namespace mods;
 
 namespace {
@@ -147,8 +148,8 @@ TEST_CASE("a damaged pack keeps no other mod from coming back") {
     if (!has_samples()) return;
     Player player;
     REQUIRE(player.act(stars, "subscribe") == "null");
-    write_text(workshop::pack_file(player.mods, uuid_of("a texture pack"), "rtz"), "damaged");
-    std::filesystem::remove(workshop::pack_file(player.mods, uuid_of(sky), "nrm"));
+    write_text(mod_folder::pack_file(player.mods, uuid_of("a texture pack"), "rtz"), "damaged");
+    std::filesystem::remove(mod_folder::pack_file(player.mods, uuid_of(sky), "nrm"));
     CHECK(player.act(sky, "update") == "null");
     CHECK(player.files().size() == 2);
 }
@@ -308,11 +309,11 @@ TEST_CASE("what keeps a mod that is brought along out is told of that mod too") 
     if (!has_samples()) return;
     Player player;
     REQUIRE(player.act(stars, "subscribe") == "null");
-    const files::Path file = workshop::pack_file(player.mods, uuid_of(sky), "nrm");
+    const files::Path file = mod_folder::pack_file(player.mods, uuid_of(sky), "nrm");
     write_text(file, "changed");
-    const std::string conflict = std::string("! ") + workshop::files_conflict;
+    const std::string conflict = std::string("! ") + mod_folder::files_conflict;
     CHECK(player.act(stars, "update") == conflict);
-    CHECK(player.entry(sky).error == workshop::files_conflict);
+    CHECK(player.entry(sky).error == mod_folder::files_conflict);
     CHECK(player.act(sky, "repair") == "null");
     player.look();
     CHECK(player.standing(stars) == "subscribed 1.0.0 installed -");
@@ -357,8 +358,8 @@ TEST_CASE("while somebody else changes the game's mods, one that comes has to wa
     Player player;
     {
         std::filesystem::create_directories(player.mods);
-        const auto others = workshop::lock_activation(player.mods);
-        CHECK(player.act(sky, "subscribe") == std::string("! ") + workshop::change_in_progress);
+        const auto others = mod_folder::lock_activation(player.mods);
+        CHECK(player.act(sky, "subscribe") == std::string("! ") + mod_folder::change_in_progress);
     }
     CHECK(player.standing(sky) == "subscribed - queued -");
     player.look();

@@ -1,6 +1,6 @@
 #include "json/read.h"
+#include "mod_folder/native_files.h"
 #include "mods/actions.h"
-#include "mods/native_files.h"
 #include "preferences/document.h"
 #include "support/installation.h"
 #include "support/killed.h"
@@ -14,6 +14,7 @@
 #include <ranges>
 
 using support::Reply;
+using namespace mod_folder;
 using namespace mods;
 
 namespace {

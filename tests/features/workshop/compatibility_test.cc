@@ -6,6 +6,7 @@
 #include "workshop/held.h"
 #include <doctest/doctest.h>
 
+using namespace mod_folder;
 using namespace workshop;
 
 namespace {

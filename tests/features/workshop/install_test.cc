@@ -11,6 +11,7 @@
 #include "workshop/worker.h"
 #include <thread>
 
+using namespace mod_folder;
 using namespace workshop;
 using support::Reply;
 

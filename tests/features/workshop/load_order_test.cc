@@ -2,16 +2,17 @@
 #include "base/digest.h"
 #include "json/read.h"
 #include "library/launch_target.h"
+#include "mod_folder/pack_slot.h"
 #include "support/brief_work.h"
 #include "support/packs.h"
 #include "support/profile.h"
 #include "support/program.h"
 #include "support/running.h"
 #include "support/soon.h"
-#include "workshop/pack_slot.h"
 #include "workshop/playtime.h"
 #include <doctest/doctest.h>
 
+using namespace mod_folder;
 using namespace workshop;
 
 namespace {

@@ -18,7 +18,7 @@ struct Sails {
 
     TemporaryFolder kept;
     support::LocalService service{{.folder = kept.path}};
-    std::vector<workshop::Pack> versions;                     // the newest first
+    std::vector<mod_folder::Pack> versions;                     // the newest first
 
     Sails() {
         for (const std::string action : {"GET workshop-subscription", "GET workshop-rollback-release",
@@ -36,7 +36,7 @@ struct Sails {
         return make_zip({{"rt64.json", textures}, {"sail.png", std::string(sail)}, {"cloth", std::string(60'000, 'c')}});
     }
     // Answers the pack, with that number in its publication's id.
-    workshop::Pack publish(int number, const std::string& content) {
+    mod_folder::Pack publish(int number, const std::string& content) {
         const auto id = fmt::format("00000000-0000-4000-9000-{:012}", number);
         service.packages().keep(path(id), content);
         versions.insert(versions.begin(), {id, fmt::format("{}.0", number), sha256_hex(content), content.size()});
@@ -46,7 +46,7 @@ struct Sails {
     static std::string path(std::string_view publication) {
         return fmt::format("/marketplace-builds/private/{}/{}.zip", listing, publication);
     }
-    std::string address(const workshop::Pack& pack) const {
+    std::string address(const mod_folder::Pack& pack) const {
         return service.endpoints()->packages + path(pack.publication_id);
     }
 

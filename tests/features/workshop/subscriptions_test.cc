@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
+using namespace mod_folder;
 using namespace workshop;
 
 namespace {

@@ -3,8 +3,8 @@
 #include "json/table.h"
 #include <filesystem>
 
-// What the Workshop remembers: of each pack beside the game's mods, and of each subscription in the launcher's data.
-namespace workshop {
+// What the launcher remembers of each pack among a game's mods.
+namespace mod_folder {
 
 // One published version of a pack, and exactly its file.
 struct Pack {
@@ -38,23 +38,8 @@ struct Receipt {
     static const json::Record table;
 };
 
-enum class Status : std::uint8_t {
-    pending, installed, publication_held, compatibility_held, game_busy, location_changed, downloads_paused, retry,
-    removing, removal_held
-};
-
-// In `workshop-subscriptions-v1.json`, by the listing's id.
-struct Subscription {
-    std::filesystem::path mods;                               // where the game last looked for it
-    std::string title;
-    std::optional<Pack> current;
-    std::optional<std::string> pending_publication_id;        // a collection wants this version, which is not there yet
-    bool removing = false;
-    Status status = Status::pending;
-    std::optional<std::string> conflict;                      // what holds it, for the player
-    std::uint64_t next_check_at = 0;                          // Unix ms
-    static const json::Record table;
-};
+// By which files of a mod are named: the first half of the text's SHA-256, in the form of a UUID.
+std::string uuid_of(std::string_view text);
 
 // Sentences that several steps of a change share.
 inline constexpr char files_conflict[] =
@@ -67,7 +52,3 @@ inline constexpr char no_local_folder[] = "The game's local folder is unavailabl
 inline constexpr char paused_by_settings[] = "downloads are paused by your launcher settings.";  // behind whose they are
 
 }
-
-template <> inline constexpr json::Spelling json::names<workshop::Status>[] = {
-    "pending", "installed", "publicationHeld", "compatibilityHeld", "gameBusy", "locationChanged", "downloadsPaused",
-    "retry", "removing", "removalHeld"};

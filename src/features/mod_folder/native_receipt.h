@@ -5,7 +5,7 @@
 
 // What the launcher remembers of a mod with code of its own, in `receipt.json` among the game's mods. Such a mod is two
 // files that come and go together: first the payload, then the library that it loads.
-namespace mods {
+namespace mod_folder {
 
 // Exactly one content of a file.
 struct Stamp {

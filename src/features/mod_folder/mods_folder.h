@@ -1,11 +1,11 @@
 #pragma once
 #include "files/files.h"
-#include "workshop/records.h"
+#include "mod_folder/records.h"
 
 namespace catalogue { struct ModAdapter; }
 
 // Where a game's mods lie, and what may be touched there: plain files in plain folders, never links.
-namespace workshop {
+namespace mod_folder {
 
 using files::Path;
 

@@ -1,6 +1,6 @@
-#include "mods/native_receipt.h"
+#include "mod_folder/native_receipt.h"
 
-namespace mods {
+namespace mod_folder {
 
 constinit const json::Record Stamp::table = {"Stamp", json::strict, {
     json::required("bytes", &Stamp::bytes),

@@ -1,15 +1,15 @@
-#include "mods/native_files.h"
+#include "mod_folder/native_files.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
 #include "files/look.h"
+#include "mod_folder/pack_slot.h"
 #include "mods/records.h"
 #include "store/state_files.h"
-#include "workshop/pack_slot.h"
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace mods {
+namespace mod_folder {
 
 using mod_formats::Policy, mod_formats::ReviewedBundle;
 
@@ -103,7 +103,7 @@ bool is_possible(const NativeChange& change) {
 }
 
 NativeFiles::NativeFiles(const Path& mods, const Policy& policy, files::File lock)
-    : live{workshop::pack_file(mods, uuid_of(policy.id), "nrm"), mods / policy.library.path},
+    : live{mod_folder::pack_file(mods, uuid_of(policy.id), "nrm"), mods / policy.library.path},
       state(mods / bookkeeping), store(state / ("generation-" + policy.archive_sha256)),
       generation{policy.archive_sha256, policy.version,
                  {Stamp{policy.payload.bytes, policy.payload.sha256},
@@ -115,7 +115,7 @@ Result<NativeFiles> NativeFiles::open(const Path& mods, const Policy& policy) {
     files::Failure failure;
     const Path root = std::filesystem::canonical(mods, failure);
     if (failure) return fail(native_change_staged);
-    NativeFiles files(root, policy, TRY(workshop::lock_activation(root)));
+    NativeFiles files(root, policy, TRY(mod_folder::lock_activation(root)));
     TRY(ensure_child_folder(root, files.state.filename()));
     return files;
 }

@@ -1,4 +1,4 @@
-#include "workshop/pack_slot.h"
+#include "mod_folder/pack_slot.h"
 #include "base/clock.h"
 #include "base/digest.h"
 #include "support/folder.h"
@@ -6,7 +6,7 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
-using namespace workshop;
+using namespace mod_folder;
 
 namespace {
 

@@ -1,9 +1,9 @@
 #pragma once
-#include "workshop/mods_folder.h"
+#include "mod_folder/mods_folder.h"
 
 // One pack among a game's mods, `tolvu-KEY.EXTENSION`, and the folder that remembers what the launcher did with it. A
 // file is moved or deleted only when the receipt proves it to be the launcher's own; nothing is ever replaced.
-namespace workshop {
+namespace mod_folder {
 
 enum class PackState : std::uint8_t { installed, staged, missing };
 
@@ -24,8 +24,8 @@ public:
     const Path& pack_file() const { return pack; }
     Path incoming() const;                                    // the next pack, while it arrives
     Path retired() const;                                     // the one before, while it makes room
-    Result<files::File> lock_activation() const { return workshop::lock_activation(pack.parent_path()); }
-    Result<> ensure_room(std::uint64_t bytes) const { return workshop::ensure_room(pack.parent_path(), bytes); }
+    Result<files::File> lock_activation() const { return mod_folder::lock_activation(pack.parent_path()); }
+    Result<> ensure_room(std::uint64_t bytes) const { return mod_folder::ensure_room(pack.parent_path(), bytes); }
 
     Result<Receipt> receipt() const;
     Result<> write(const Receipt& receipt) const;

@@ -1,8 +1,8 @@
-#include "workshop/records.h"
+#include "mod_folder/records.h"
 #include "base/digest.h"
 #include "base/text.h"
 
-namespace workshop {
+namespace mod_folder {
 
 constinit const json::Record Pack::table = {"Pack", json::strict, {
     json::required("publicationId", &Pack::publication_id),
@@ -18,16 +18,6 @@ constinit const json::Record Change::table = {"Change", json::strict, {
 constinit const json::Record Receipt::table = {"Receipt", json::strict, {
     json::required("current", &Receipt::current),
     json::required("pending", &Receipt::pending)}};
-
-constinit const json::Record Subscription::table = {"Subscription", json::strict, {
-    json::required("mods", &Subscription::mods),
-    json::defaulted("title", &Subscription::title),
-    json::required("current", &Subscription::current),
-    json::required("pendingPublicationId", &Subscription::pending_publication_id).unless_empty(),
-    json::required("removing", &Subscription::removing),
-    json::required("status", &Subscription::status),
-    json::required("conflict", &Subscription::conflict).unless_empty(),
-    json::required("nextCheckAt", &Subscription::next_check_at)}};
 
 Result<> validate_pack(const Pack& pack) {
     constexpr std::uint64_t largest = 134'217'728;
@@ -49,6 +39,12 @@ Result<> validate_recorded_pack(const Pack& pack) {
     TRY(validate_pack(filled));
     if (pack.archive_sha256 != sha256_hex("")) return fail(files_conflict);
     return {};
+}
+
+std::string uuid_of(std::string_view text) {
+    Uuid uuid;
+    std::ranges::copy_n(sha256(text).begin(), uuid.bytes.size(), uuid.bytes.begin());
+    return uuid.text();
 }
 
 }

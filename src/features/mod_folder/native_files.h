@@ -1,12 +1,12 @@
 #pragma once
 #include "files/files.h"
+#include "mod_folder/native_receipt.h"
 #include "mod_formats/native_archive.h"
-#include "mods/native_receipt.h"
 
 // Puts the two files of a mod with code of its own among a game's mods, and takes them away again. Every change is
 // recorded first and goes on wherever it was cut off. No file of the player's is ever deleted or replaced: what leaves
 // lies in the change's folder then, and what nobody expected stops the change.
-namespace mods {
+namespace mod_folder {
 
 using files::Path;
 

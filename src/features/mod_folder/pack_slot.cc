@@ -1,4 +1,4 @@
-#include "workshop/pack_slot.h"
+#include "mod_folder/pack_slot.h"
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace workshop {
+namespace mod_folder {
 namespace {
 
 constexpr std::string_view bookkeeping = ".tolvu-workshop-v1", incoming_name = "incoming.part",
@@ -64,7 +64,7 @@ Result<PackSlot> PackSlot::open(const Path& mods, std::string_view key, std::str
     const Path folder = TRY(local_game_folder(mods));
     const Path state = TRY(ensure_child_folder(TRY(ensure_child_folder(folder, bookkeeping)), key));
     auto lock = TRY(lock_file(state / "lock"));
-    return PackSlot(workshop::pack_file(folder, key, extension), state, std::move(lock));
+    return PackSlot(mod_folder::pack_file(folder, key, extension), state, std::move(lock));
 }
 
 Path PackSlot::incoming() const { return state / incoming_name; }

@@ -1,9 +1,9 @@
-#include "workshop/mods_folder.h"
+#include "mod_folder/mods_folder.h"
 #include "base/text.h"
 #include "catalogue/mod_adapters.h"
 #include "files/guards.h"
 
-namespace workshop {
+namespace mod_folder {
 namespace {
 
 // A folder that lacks is fine as long as nothing else has its name.
