@@ -4,7 +4,6 @@
 #include "files/guards.h"
 #include "files/look.h"
 #include "mod_folder/pack_slot.h"
-#include "mods/records.h"
 #include "store/state_files.h"
 #include <algorithm>
 #include <fmt/format.h>
