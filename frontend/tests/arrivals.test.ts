@@ -137,7 +137,8 @@ const locks = {
 Object.defineProperty(globalThis, 'navigator', {value: {locks}});
 
 test('a film is not heard once its window has closed behind the icon of the tray', async () => {
-    const {closeWindow} = await import('../src/frame/quit'), film = {isHeard: true, pause: () => (film.isHeard = false)};
+    const {closeWindow} = await import('../src/session/quit');
+    const film = {isHeard: true, pause: () => (film.isHeard = false)};
     const fetch = async () => Response.json(null), {querySelectorAll} = window.document;
     Object.assign(globalThis, {fetch});
     Object.assign(window.document, {querySelectorAll: () => [film]});
@@ -147,7 +148,7 @@ test('a film is not heard once its window has closed behind the icon of the tray
 });
 
 test('every way to quit or restart asks first when something would stop or be lost, and else not', async () => {
-    const {closeWindow, quit, restartToUpdate} = await import('../src/frame/quit');
+    const {closeWindow, quit, restartToUpdate} = await import('../src/session/quit');
     const {forget, write} = await import('../src/community/written');
     const {coming} = await import('../src/library/free-episodes');
     const {saving} = await import('../src/library/exports');
@@ -217,7 +218,7 @@ async function learn(news: object) {
 }
 
 test('the launcher looks for updates as it opens for those who want that and have them fetched by hand', async () => {
-    const {follower} = await import('../src/frame/updates');
+    const {follower} = await import('../src/core/updates');
     for (const [automatic, checkUpdatesOnStart, expected] of [[false, true, 1], [false, false, 0], [true, true, 0]]) {
         await learn({preferences: {settings: {checkUpdatesOnStart}, games: {}, activity: {}}});
         let checks = 0;

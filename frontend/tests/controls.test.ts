@@ -182,7 +182,7 @@ test('a field that is changed back while it is saved keeps the player’s last w
 test('who leaves while a slow disk takes what was typed is not told that it could not be saved', async () => {
     const {Text} = await import('../src/parts/typed-fields');
     const {changeRecord} = await import('../src/core/state');
-    const {textsLost} = await import('../src/frame/quit');
+    const {textsLost} = await import('../src/session/quit');
     const fetch = async () => Response.json({preferences: {}, running: [], downloads: [], releases: null});
     Object.assign(globalThis, {fetch});
     Object.defineProperty(globalThis, 'navigator', {value: {locks: {query: async () => ({})}}});

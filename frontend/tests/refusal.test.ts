@@ -104,7 +104,7 @@ test('a question of the sign-in page is gone when somebody signs in, and a playe
 test('no refusal offers the way to the page that is there already', async () => {
     const {Refusal} = await import('../src/core/api');
     const {path} = await import('../src/core/route');
-    const {explained} = await import('../src/library/advice');
+    const {explained} = await import('../src/parts/advice');
     const ways = [['offline', '/settings'], ['recovery_full', '/marketplace/requests'], ['disk_full', '/storage']];
     for (const [code, to] of ways) {
         for (path.value of ['/', to]) {

@@ -1,6 +1,6 @@
 import {atTimeOfDay, minutesInDay, startOfDay, startOfDayIn, weekday} from '../core/words';
+import {GameField} from '../game-parts/game-field';
 import {Select} from '../parts/controls';
-import {GameField} from '../parts/game-field';
 import {Time} from '../parts/typed-fields';
 import type {Fields} from './written';
 

@@ -7,15 +7,15 @@ import {invoke} from '../core/api';
 import {inTurn} from '../core/turns';
 import {ago, joined} from '../core/words';
 import {Cover} from '../cover/cover';
+import {GameField} from '../game-parts/game-field';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
-import {GameField} from '../parts/game-field';
 import {attempt} from '../parts/refusal';
-import {OwnProfile} from '../views/own-profile';
 import {people} from './areas';
 import {cards, lookAtCards} from './cards';
 import type {Item} from './items';
 import {change, itemOf} from './known';
+import {OwnProfile} from './own-profile';
 import {ChoosePicture, usePicture} from './pictures';
 import './person.css';
 

@@ -9,9 +9,9 @@ import {sync} from '../library/layout-sync';
 import {gameWithPacks} from '../library/workshop';
 import {prepareQuestion} from '../parts/dialog';
 import {tell} from '../parts/toast';
+import {closeWindow, quit} from '../session/quit';
 import {addGame} from '../views/add-game';
 import {showPart} from '../views/library';
-import {closeWindow, quit} from './quit';
 
 const sections: Record<string, () => void> = {
     'library': () => go('/'),

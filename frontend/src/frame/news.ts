@@ -4,11 +4,11 @@ import {invoke} from '../core/api';
 import type {GameWork, Job, Notice} from '../core/records';
 import {go, isAt} from '../core/route';
 import {alerts, downloads, isLoaded, notices, runningOf, webGaming} from '../core/state';
-import {noWindow} from '../library/advice';
 import {needsOf} from '../library/catalogue';
 import {isAwaited, works} from '../library/game-work';
 import {gameOf} from '../library/games';
 import {isLeftByPlay, play} from '../library/play';
+import {noWindow} from '../parts/advice';
 import {tell} from '../parts/toast';
 
 const pageOf = ({gameId}: {gameId: string}) => `/game/${gameId}`;

@@ -4,7 +4,7 @@ import {invoke} from '../core/api';
 import {account} from '../core/state';
 import {Button} from '../parts/button';
 import {Menu} from '../parts/menu';
-import {signOut} from './sign-out';
+import {signOut} from '../session/sign-out';
 
 /// How much waits for the player there.
 function News({areas}: {areas: Area[]}) {

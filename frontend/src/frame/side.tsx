@@ -6,6 +6,7 @@ import {unreadIn} from '../community/unread';
 import {shareDone, stepsIn, type SideRow} from '../core/long-work';
 import {path, place} from '../core/route';
 import {collections, running} from '../core/state';
+import {update} from '../core/updates';
 import {duration} from '../core/words';
 import {queries} from '../library/catalogue';
 import {countFailed} from '../library/downloads';
@@ -14,10 +15,9 @@ import {gamingBrowser, stopGame} from '../library/play';
 import {idOf, previewOf} from '../marketplace/previews';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
+import {restartToUpdate} from '../session/quit';
 import {newCollection} from '../views/collection-form';
-import {restartToUpdate} from './quit';
 import './side.css';
-import {update} from './updates';
 
 /// How far all that goes on there is together; not all can tell.
 function shareIn(row: SideRow) {

@@ -29,7 +29,7 @@ import {Marketplace} from '../marketplace/marketplace';
 import {Offline} from '../views/offline';
 import {PreviewPage} from '../marketplace/preview';
 import {SettingsPage} from '../views/settings/settings';
-import {noteSignIn} from '../views/sign-in';
+import {noteSignIn} from '../session/sign-in';
 import {Storage} from '../views/storage';
 import {WebGames} from '../views/web-games';
 import {Wishlist} from '../views/wishlist';
@@ -37,15 +37,15 @@ import {receive} from './arrivals';
 import {answerTray} from './before-restart';
 import {followLayout} from './layout';
 import {watchNews} from './news';
-import {isFreeToRestart} from './quit';
+import {isFreeToRestart} from '../session/quit';
 import {followReleases} from './releases';
 import {followSaves} from './saves';
 import {scrollBack} from './scroll-back';
 import {Side} from './side';
 import {TitleBar} from './title-bar';
-import {followUpdates} from './updates';
+import {followUpdates} from '../core/updates';
 
-export {closeWindow} from './quit';
+export {closeWindow} from '../session/quit';
 
 const views: Record<string, ComponentType> = {
     '': Library,

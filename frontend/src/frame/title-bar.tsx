@@ -1,10 +1,10 @@
 import {isOffline} from '../core/state';
 import {Button} from '../parts/button';
 import {Icon} from '../parts/icon';
+import {closeWindow} from '../session/quit';
 import {Bell} from './bell';
 import {FriendsButton} from './friends-button';
 import {Player} from './player';
-import {closeWindow} from './quit';
 import {Search} from './search';
 import {WindowBar} from './window-bar';
 import './title-bar.css';

@@ -5,8 +5,8 @@ import {goOnline} from '../core/sign-in';
 import {
     account, changeRecord, checkedAt, checkRelease, entryOf, releases, running, runningOf, settings, settled,
 } from '../core/state';
+import {leadTo} from '../parts/advice';
 import {confirm, prepareQuestion} from '../parts/dialog';
-import {leadTo} from './advice';
 import {gameOf, type Game} from './games';
 import {fileFor, reasons} from './jobs';
 

@@ -4,16 +4,16 @@ import {useAnswer} from '../core/answer';
 import type {Refusal} from '../core/api';
 import {path} from '../core/route';
 import {joined, size} from '../core/words';
-import {isForRequests} from '../library/advice';
+import {isForRequests} from '../parts/advice';
+import {Button} from '../parts/button';
+import {Progress, Row} from '../parts/controls';
+import {Menu} from '../parts/menu';
+import {tell} from '../parts/toast';
 import {
     buildsOf, chooseZip, chosen, faults, finish, forgetZip, publishZip, stopSending, takeBack, underWay, type Build,
     type Of,
 } from './builds';
 import {editor} from './listings';
-import {Button} from '../parts/button';
-import {Progress, Row} from '../parts/controls';
-import {Menu} from '../parts/menu';
-import {tell} from '../parts/toast';
 
 /// Does something that takes a while, and tells whoever went elsewhere how it ended. Here its row does.
 const telling = ({title, target}: Of, version: string, act: () => Promise<boolean>) => async () => {

@@ -4,15 +4,15 @@ import {useLayoutEffect, useRef} from 'preact/hooks';
 import type {ListingForm} from '../core/records';
 import {goInstead, path} from '../core/route';
 import {clock, joined} from '../core/words';
+import {GameField} from '../game-parts/game-field';
 import {gameOf} from '../library/games';
+import {Button} from '../parts/button';
+import {Select, Setting, Switch, Tick} from '../parts/controls';
+import {confirm} from '../parts/dialog';
 import {
     dropText, editor, isChanged, keepRefusal, keepText, keptAt, lookAgain, nameOf, saveListing, write, type Editor,
 } from './listings';
 import {checkAgain, isLost, openSave, settleRequests} from './requests';
-import {Button} from '../parts/button';
-import {Select, Setting, Switch, Tick} from '../parts/controls';
-import {confirm} from '../parts/dialog';
-import {GameField} from '../parts/game-field';
 import {RequestButtons} from './your-requests';
 import './listing-text.css';
 

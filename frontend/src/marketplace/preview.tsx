@@ -4,14 +4,14 @@ import {place2} from '../core/route';
 import {joined, path} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
 import {Cover} from '../cover/cover';
-import {backups, check, keyOf, lookAtPreviews, previewOf, previews, repair} from './previews';
+import '../game-parts/game-head.css';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {Menu} from '../parts/menu';
-import {PreviewButton, PreviewStanding, usePreview} from './preview-standing';
 import {Unshown, Waiting} from '../parts/unshown';
 import {askForSaves} from './preview-saves';
-import '../views/game/game.css';
+import {PreviewButton, PreviewStanding, usePreview} from './preview-standing';
+import {backups, check, keyOf, lookAtPreviews, previewOf, previews, repair} from './previews';
 import './marketplace.css';
 
 /// What is done now and then with one that is installed.

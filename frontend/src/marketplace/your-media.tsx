@@ -1,20 +1,20 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {OwnProfile} from '../community/own-profile';
 import {useAnswer} from '../core/answer';
 import {invoke, listen, mediaSource} from '../core/api';
 import type {Draft, Upload, UploadSelection, Workspace} from '../core/records';
 import {privateAddress} from '../core/state';
 import {size} from '../core/words';
+import {GameField} from '../game-parts/game-field';
 import {projectOf} from '../library/catalogue';
-import * as media from './uploads';
 import {Button} from '../parts/button';
 import {Progress, Row, Select} from '../parts/controls';
 import {ask, confirm} from '../parts/dialog';
 import {Film} from '../parts/film';
-import {GameField} from '../parts/game-field';
 import {Medium} from '../parts/medium';
 import {Unshown} from '../parts/unshown';
-import {OwnProfile} from '../views/own-profile';
+import * as media from './uploads';
 import './your-media.css';
 
 const titleOf = (projectId: string) => projectOf.value.get(projectId)?.title ?? projectId;

@@ -7,7 +7,7 @@ import {WindowBar} from '../frame/window-bar';
 import {loadProjects} from '../library/catalogue';
 import {openPage} from '../parts/open-page';
 import {Unshown} from '../parts/unshown';
-import {SignIn} from '../views/sign-in';
+import {SignIn} from '../session/sign-in';
 
 const readRest = () => import('../frame/signed-in');
 const rest = signal<Awaited<ReturnType<typeof readRest>> | null>(null);

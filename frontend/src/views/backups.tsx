@@ -2,10 +2,10 @@ import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {entryOf} from '../core/state';
 import {joined, path} from '../core/words';
+import {WorkList} from '../game-parts/game-work';
 import {backUp, backUpPortable, going, isInUse, restore} from '../library/game-work';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
-import {WorkList} from '../parts/game-work';
 
 export const RestoreButton = () => <Button act={restore}>Restore a backup…</Button>;
 

@@ -5,11 +5,11 @@ import type {Chart, ChartDay, ChartKind, ChartPeriod, ChartRow} from '../core/re
 import {isOffline} from '../core/state';
 import {ago, date} from '../core/words';
 import {Cover} from '../cover/cover';
+import {sortOf} from '../game-parts/game-card';
 import {projectOf} from '../library/catalogue';
 import {askChart, askDays, askThumbnail} from '../library/charts';
 import {gameOf} from '../library/games';
 import {Choice, Empty, Progress, Select} from '../parts/controls';
-import {sortOf} from '../parts/game-card';
 import {Icon} from '../parts/icon';
 import {Unshown} from '../parts/unshown';
 import {Window} from '../parts/window';

@@ -5,6 +5,8 @@ import type {Entry, Job} from '../core/records';
 import {downloads, entries, entryOf, isOffline, refresh, releases, runningOf} from '../core/state';
 import {count, joined, size} from '../core/words';
 import {Cover} from '../cover/cover';
+import {WorkList} from '../game-parts/game-work';
+import {JobButtons, JobProgress} from '../game-parts/job';
 import {speed} from '../library/downloads';
 import {going, isDownload, isInUse} from '../library/game-work';
 import {gameOf} from '../library/games';
@@ -13,8 +15,6 @@ import {install, newestRelease, play} from '../library/play';
 import {unchecked} from '../library/unchecked';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
-import {WorkList} from '../parts/game-work';
-import {JobButtons, JobProgress} from '../parts/job';
 import {tell} from '../parts/toast';
 import './downloads.css';
 

@@ -1,9 +1,9 @@
 import {computed} from '@preact/signals';
 import type {Settings} from '../core/records';
 import {saveSettings, settings} from '../core/state';
+import {GameCard, GameRow} from '../game-parts/game-card';
 import type {Game} from '../library/games';
 import {Choice, Select} from '../parts/controls';
-import {GameCard, GameRow} from '../parts/game-card';
 import {Window} from '../parts/window';
 
 const views = [['grid', 'Covers', 'grid'], ['list', 'List', 'list']] as const;

@@ -4,7 +4,7 @@ import {invoke} from '../core/api';
 import {goOnline} from '../core/sign-in';
 import {account} from '../core/state';
 import {Cover} from '../cover/cover';
-import {signOut} from '../frame/sign-out';
+import {signOut} from '../session/sign-out';
 import {search} from '../library/catalogue';
 import {gameOf} from '../library/games';
 import {play} from '../library/play';

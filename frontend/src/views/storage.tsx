@@ -3,13 +3,13 @@ import {invoke, Refusal} from '../core/api';
 import type {MediaCache, StorageLocation} from '../core/records';
 import {entries} from '../core/state';
 import {path, size} from '../core/words';
+import {WorkList} from '../game-parts/game-work';
+import {going, isDownload} from '../library/game-work';
+import {gameOf} from '../library/games';
+import {mediaCache} from '../library/media';
 import {Button} from '../parts/button';
 import {Empty, Row} from '../parts/controls';
 import {confirm} from '../parts/dialog';
-import {gameOf} from '../library/games';
-import {mediaCache} from '../library/media';
-import {going, isDownload} from '../library/game-work';
-import {WorkList} from '../parts/game-work';
 import {RestoreButton} from './backups';
 import './storage.css';
 

@@ -1,6 +1,7 @@
 import type {TargetedSubmitEvent} from 'preact';
 import {signal, useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {GameRecordings, hasCaptures, useRecordings} from '../captures/recordings';
 import {invoke, Refusal} from '../core/api';
 import * as memory from '../core/memory';
 import type {WebVisit} from '../core/records';
@@ -12,7 +13,6 @@ import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {attempt} from '../parts/refusal';
 import {Covers} from './game-list';
-import {GameRecordings, hasCaptures, useRecordings} from './game/recordings';
 import {clearWebGames} from './settings/web-games';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';

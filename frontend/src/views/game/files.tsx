@@ -11,16 +11,16 @@ import {isInUse, lastWork} from '../../library/game-work';
 import type {Game} from '../../library/games';
 import {importProgram, repairGame} from '../../library/play';
 import {areGoingUp, gameWithSaves, unsettledOf} from '../../library/saves';
-import {GreyUntil} from '../../parts/at-rest';
+import {GreyUntil} from '../../game-parts/at-rest';
 import {Button} from '../../parts/button';
 import {Row, Select, Setting, Switch} from '../../parts/controls';
 import {ask, closeDialog, confirm, prepareQuestion, thenClose} from '../../parts/dialog';
-import {WorkProgress} from '../../parts/game-work';
-import {JobButtons, JobProgress} from '../../parts/job';
+import {WorkProgress} from '../../game-parts/game-work';
+import {JobButtons, JobProgress} from '../../game-parts/job';
 import {tell} from '../../parts/toast';
 import {Backups} from '../backups';
 import {OwnFilesFirst} from './picture';
-import {hasCaptures} from './recordings';
+import {hasCaptures} from '../../captures/recordings';
 import {ReleaseChannel} from './openttd-channel';
 
 const modes = [

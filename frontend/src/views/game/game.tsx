@@ -6,7 +6,7 @@ import {ago, duration, joined, size} from '../../core/words';
 import {Backdrop} from '../../cover/backdrop';
 import {Cover} from '../../cover/cover';
 import {OwnPicture} from '../../cover/own-picture';
-import {startAdvice} from '../../library/advice';
+import {startAdvice} from '../../parts/advice';
 import {isInUse} from '../../library/game-work';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../../library/jobs';
@@ -15,8 +15,8 @@ import {importProgram, install, newestRelease, play, playInBrowser, stopGame, wa
 import {unsettledOf} from '../../library/saves';
 import {Button} from '../../parts/button';
 import {Empty} from '../../parts/controls';
-import {sortOf} from '../../parts/game-card';
-import {JobButtons, JobProgress} from '../../parts/job';
+import {sortOf} from '../../game-parts/game-card';
+import {JobButtons, JobProgress} from '../../game-parts/job';
 import {Sheets, type Sheet} from '../../parts/sheets';
 import {FreeEpisode, PreparationStanding, SetupLog} from './data';
 import {GameFiles} from './files';
@@ -26,8 +26,8 @@ import {GameMods, hasMods} from './mods';
 import {GameNotes} from './notes';
 import {GameOverview} from './overview';
 import {GameProgress, hasProgress} from './progress';
-import {GameRecordings, hasRecordings, useRecordings} from './recordings';
-import './game.css';
+import {GameRecordings, hasRecordings, useRecordings} from '../../captures/recordings';
+import '../../game-parts/game-head.css';
 
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started
 /// it, so that Enter pressed twice does not end what it began.

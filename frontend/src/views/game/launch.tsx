@@ -3,16 +3,16 @@ import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
 import type {LaunchProfile, LaunchProfileChange, LaunchProfiles} from '../../core/records';
 import {path} from '../../core/words';
+import {AtRest, GreyUntil} from '../../game-parts/at-rest';
 import type {Game} from '../../library/games';
 import {openmw, versionHint} from '../../library/openmw';
 import {play, saveLaunchOptions, type LaunchOptions} from '../../library/play';
-import {AtRest, GreyUntil} from '../../parts/at-rest';
 import {Button} from '../../parts/button';
 import {Field, Row, Select, Setting} from '../../parts/controls';
 import {ask, closeDialog, thenClose} from '../../parts/dialog';
 import {Text} from '../../parts/typed-fields';
-import {GamePicture} from './picture';
 import {GameLanguage} from './openttd-language';
+import {GamePicture} from './picture';
 import './launch.css';
 
 function ProfileForm({old, save}: {old?: LaunchProfile; save: (change: LaunchProfileChange) => Promise<unknown>}) {

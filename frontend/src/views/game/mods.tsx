@@ -1,8 +1,8 @@
-import {gameWithPacks, installedPacks} from '../../library/workshop';
+import {AtRest, GreyUntil} from '../../game-parts/at-rest';
 import type {Game} from '../../library/games';
 import {modsFor} from '../../library/mods';
 import {openmw} from '../../library/openmw';
-import {AtRest, GreyUntil} from '../../parts/at-rest';
+import {gameWithPacks, installedPacks} from '../../library/workshop';
 import {LoadOrder} from './load-order';
 import {OpenmwProfiles} from './openmw-profiles';
 import {AddOns} from './openttd-add-ons';

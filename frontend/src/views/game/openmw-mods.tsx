@@ -2,12 +2,12 @@ import type {ComponentChildren} from 'preact';
 import {invoke} from '../../core/api';
 import type {ImportPlan, ModChoice, ModProfile} from '../../core/records';
 import {ago, count, joined} from '../../core/words';
+import {AtRest} from '../../game-parts/at-rest';
 import {reviewedMods} from '../../library/mods';
 import {
     changeMod, changeMods, chooseVersion, damageOf, dropImport, goOnWithImport, importAgain, importArchive, modProfiles,
     modWork, moveMod, named, newChoice, openmw, planToChoose, titleOf,
 } from '../../library/openmw';
-import {AtRest} from '../../parts/at-rest';
 import {Button} from '../../parts/button';
 import {Row, Tick} from '../../parts/controls';
 import {FileList} from '../../parts/file-list';

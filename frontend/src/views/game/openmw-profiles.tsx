@@ -2,6 +2,7 @@ import {signal, useSignal} from '@preact/signals';
 import {useAnswer} from '../../core/answer';
 import type {ModChoice, ModProfile} from '../../core/records';
 import {count} from '../../core/words';
+import {GreyUntil} from '../../game-parts/at-rest';
 import {isInUse} from '../../library/game-work';
 import type {Game} from '../../library/games';
 import {
@@ -10,7 +11,6 @@ import {
     playProfile, saveProfiles, stopModWork, titleOf, versionHint, type Issue,
 } from '../../library/openmw';
 import {importProgram, saveLaunchOptions} from '../../library/play';
-import {GreyUntil} from '../../parts/at-rest';
 import {Button} from '../../parts/button';
 import {Empty, Field, Progress, Row, Select} from '../../parts/controls';
 import {ask, closeDialog, confirm, thenClose} from '../../parts/dialog';

@@ -2,12 +2,12 @@ import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
 import {refresh} from '../../core/state';
 import {size} from '../../core/words';
+import {WorkProgress} from '../../game-parts/game-work';
 import {installTesting, isInUse, lastWork} from '../../library/game-work';
 import type {Game} from '../../library/games';
 import {Button} from '../../parts/button';
 import {Row} from '../../parts/controls';
 import {confirm} from '../../parts/dialog';
-import {WorkProgress} from '../../parts/game-work';
 import {tell} from '../../parts/toast';
 
 async function remove() {

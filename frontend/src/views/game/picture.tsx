@@ -6,6 +6,7 @@ import type {PackTuning, PictureReport} from '../../core/records';
 import {path} from '../../core/route';
 import {webGaming} from '../../core/state';
 import {count, joined} from '../../core/words';
+import {WorkProgress} from '../../game-parts/game-work';
 import {isInUse, lastWork, upgrade} from '../../library/game-work';
 import type {Game} from '../../library/games';
 import {savePicture, saveTuning, type PictureChange} from '../../library/pictures';
@@ -13,7 +14,6 @@ import {Button} from '../../parts/button';
 import {Percentage, Row, Select, Setting, Switch} from '../../parts/controls';
 import {ask, closeDialog} from '../../parts/dialog';
 import {FileList} from '../../parts/file-list';
-import {WorkProgress} from '../../parts/game-work';
 
 interface Props {
     gameId: string;

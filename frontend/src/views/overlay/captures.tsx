@@ -1,5 +1,6 @@
 import {effect, signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
+import {Captures, OlderCaptures} from '../../captures/captures';
 import {invoke} from '../../core/api';
 import {keepLatest, withReason} from '../../core/latest';
 import * as memory from '../../core/memory';
@@ -8,7 +9,6 @@ import {watch} from '../../core/watch';
 import {position} from '../../core/words';
 import {Button} from '../../parts/button';
 import {Choice, Empty, Row, Switch} from '../../parts/controls';
-import {Captures, OlderCaptures} from '../captures';
 import {shareButton, Shared} from './share';
 
 const status = signal<RecordStatus | null>(null);

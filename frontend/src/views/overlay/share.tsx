@@ -1,5 +1,6 @@
 import {signal, useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
+import {openCapture, Preview} from '../../captures/captures';
 import {chosen, clipTagOf, personOf, sendClip} from '../../chat/talk';
 import {Refusal} from '../../core/api';
 import type {Audience, Capture, VideoDetails} from '../../core/records';
@@ -10,7 +11,6 @@ import * as profile from '../../library/own-profile';
 import {Button} from '../../parts/button';
 import {Choice, Field, Progress, Tick} from '../../parts/controls';
 import {ask, closeDialog, prepareClose, thenClose} from '../../parts/dialog';
-import {openCapture, Preview} from '../captures';
 import './share.css';
 
 const audiences: [Audience, string][] = [['public', 'Everybody'], ['friends', 'Friends'], ['private', 'Only you']];

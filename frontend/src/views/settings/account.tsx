@@ -1,9 +1,9 @@
 import {cancelSignIn, signIn} from '../../core/sign-in';
 import {account, saveSettings, settings} from '../../core/state';
-import {signOut} from '../../frame/sign-out';
 import {Button} from '../../parts/button';
 import {Row, Setting, Switch} from '../../parts/controls';
-import {CopyAddress} from '../sign-in';
+import {CopyAddress} from '../../session/sign-in';
+import {signOut} from '../../session/sign-out';
 
 /// Who plays here, and for how long the launcher knows them.
 function Player() {

@@ -2,13 +2,13 @@ import {useEffect} from 'preact/hooks';
 import {invoke} from '../../core/api';
 import type {LauncherUpdate} from '../../core/records';
 import {saveSettings, settings} from '../../core/state';
+import {checkForUpdates, lookAtUpdate, update} from '../../core/updates';
 import {watch} from '../../core/watch';
 import {ago, joined} from '../../core/words';
-import {quit, restartToUpdate} from '../../frame/quit';
-import {checkForUpdates, lookAtUpdate, update} from '../../frame/updates';
 import {Button} from '../../parts/button';
 import {Progress, Row, Setting, Switch} from '../../parts/controls';
 import {MarkedText} from '../../parts/marked-text';
+import {quit, restartToUpdate} from '../../session/quit';
 
 /// Where the launcher cannot write its own program, or knows nobody whose versions count.
 const unavailable = 'The tester updater is unavailable.';

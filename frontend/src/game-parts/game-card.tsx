@@ -5,10 +5,10 @@ import {lastPlay, wayToPlay, type Game} from '../library/games';
 import {canInstall, share, statusWords, updateFor} from '../library/jobs';
 import {install, play, playInBrowser} from '../library/play';
 import {unsettledOf} from '../library/saves';
-import {Button} from './button';
-import {Progress} from './controls';
-import {pointAt} from './pointed';
-import {tell} from './toast';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
+import {pointAt} from '../parts/pointed';
+import {tell} from '../parts/toast';
 import './game-card.css';
 
 /// What sort of game it is.

@@ -1,8 +1,8 @@
 import {shareDone} from '../core/long-work';
 import type {GameWork} from '../core/records';
 import {nameOf, standing, stop} from '../library/game-work';
-import {Button} from './button';
-import {Progress} from './controls';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
 import './game-work.css';
 
 /// How far something long is, and the way to end it.

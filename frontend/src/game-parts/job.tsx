@@ -7,8 +7,8 @@ import {isSilent} from '../library/downloads';
 import {gameOf} from '../library/games';
 import {isHeld, isOvertaken, reasons, secondsLeft, serverWait, share, statusWords} from '../library/jobs';
 import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
-import {Button} from './button';
-import {Progress} from './controls';
+import {Button} from '../parts/button';
+import {Progress} from '../parts/controls';
 import './job.css';
 
 /// How far a download is: "120 MB of 412 MB · 14 MB/s · 21 s left".

@@ -1,10 +1,10 @@
 import type {TargetedFocusEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useRef} from 'preact/hooks';
+import {Cover} from '../cover/cover';
 import {plain, projects, search} from '../library/catalogue';
 import {gameOf, type Game} from '../library/games';
-import {Button} from './button';
-import {Cover} from '../cover/cover';
+import {Button} from '../parts/button';
 import './game-field.css';
 
 interface Props {

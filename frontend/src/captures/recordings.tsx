@@ -1,16 +1,16 @@
 import {signal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
-import {invoke} from '../../core/api';
-import {keepEqual} from '../../core/equal';
-import type {CaptureList} from '../../core/records';
-import {path} from '../../core/route';
-import {account} from '../../core/state';
-import {watch} from '../../core/watch';
-import type {Game} from '../../library/games';
-import {Empty} from '../../parts/controls';
-import {Export, ExportProgress} from '../capture-export';
-import {Captures, OlderCaptures} from '../captures';
-import {FilmCutter} from '../film-cutter';
+import {invoke} from '../core/api';
+import {keepEqual} from '../core/equal';
+import type {CaptureList} from '../core/records';
+import {path} from '../core/route';
+import {account} from '../core/state';
+import {watch} from '../core/watch';
+import type {Game} from '../library/games';
+import {Empty} from '../parts/controls';
+import {Export, ExportProgress} from './capture-export';
+import {Captures, OlderCaptures} from './captures';
+import {FilmCutter} from './film-cutter';
 
 interface Recordings extends CaptureList {
     gameId: string;

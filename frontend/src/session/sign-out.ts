@@ -7,8 +7,8 @@ import {joined} from '../core/words';
 import {forgetZip} from '../marketplace/builds';
 import {stopAllWork} from '../marketplace/previews';
 import {confirm} from '../parts/dialog';
-import {noteSignOut} from '../views/sign-in';
 import {textsLost} from './quit';
+import {noteSignOut} from './sign-in';
 
 async function endSession() {
     noteSignOut();

@@ -12,7 +12,7 @@ import {ask, confirm, prepareClose} from '../parts/dialog';
 import {Film} from '../parts/film';
 import {Medium} from '../parts/medium';
 import {tell} from '../parts/toast';
-import {Picture} from './captures';
+import {Picture} from '../captures/captures';
 
 const save = (word: string, item: Parameters<typeof invoke<'save_profile_media_copy'>>[1]['item']) => {
     const act = async () => tell(`${await invoke('save_profile_media_copy', {item})} is in your Downloads folder.`);

@@ -1,10 +1,10 @@
 // The launcher's own updates.
 import {effect, signal} from '@preact/signals';
-import {invoke} from '../core/api';
-import {keepLatest} from '../core/latest';
-import type {LauncherUpdate} from '../core/records';
-import {isLoaded, settings} from '../core/state';
-import {watch} from '../core/watch';
+import {invoke} from './api';
+import {keepLatest} from './latest';
+import type {LauncherUpdate} from './records';
+import {isLoaded, settings} from './state';
+import {watch} from './watch';
 
 export const update = signal<LauncherUpdate | null>(null);
 
