@@ -1,4 +1,5 @@
 #include "base/clock.h"
+#include "base/sleepers.h"
 #include <algorithm>
 #include <atomic>
 #include <ctime>
@@ -88,5 +89,6 @@ std::string date_time(std::uint64_t unix_ms) {
 
 ClocksAhead::ClocksAhead(std::chrono::milliseconds by, bool asleep) : by(by), asleep(asleep) {
     (asleep ? asleep_ms : ahead_ms) += by.count();
+    if (!asleep && by.count() > 0) wake_sooner(by);
 }
 ClocksAhead::~ClocksAhead() { (asleep ? asleep_ms : ahead_ms) -= by.count(); }

@@ -1,4 +1,5 @@
 #include "base/workers.h"
+#include "base/sleepers.h"
 #include <fmt/format.h>
 #include <pthread.h>
 #include <sys/eventfd.h>
@@ -56,11 +57,45 @@ void Bell::ring() {
     rung.notify_one();
 }
 
+namespace {
+
+// Somebody who sleeps, in the list of all for as long as he does.
+struct Sleeper {
+    Sleeper(std::mutex& bell, std::condition_variable_any& rung, std::chrono::milliseconds at_most)
+        : bell(bell), rung(rung), end(std::chrono::steady_clock::now() + at_most) {
+        std::lock_guard lock(all_mutex);
+        all.push_back(this);
+    }
+    ~Sleeper() {
+        std::lock_guard lock(all_mutex);
+        std::erase(all, this);
+    }
+    std::mutex& bell;                                         // guards the end
+    std::condition_variable_any& rung;
+    std::chrono::steady_clock::time_point end;
+
+    static inline std::mutex all_mutex;
+    static inline auto& all = *new std::vector<Sleeper*>;     // some sleep until the very end of the program
+};
+
+}
+
 bool Bell::wait(std::stop_token stop, std::chrono::milliseconds at_most) {
+    Sleeper self(mutex, rung, at_most);
     std::unique_lock lock(mutex);
-    rung.wait_for(lock, stop, at_most, [&] { return is_rung; });
+    while (!is_rung && !stop.stop_requested() && std::chrono::steady_clock::now() < self.end)
+        rung.wait_until(lock, stop, self.end, [&, before = self.end] { return is_rung || self.end != before; });
     is_rung = false;
     return !stop.stop_requested();
+}
+
+void wake_sooner(std::chrono::milliseconds by) {
+    std::lock_guard lock(Sleeper::all_mutex);
+    for (Sleeper* sleeper : Sleeper::all) {
+        std::lock_guard bell(sleeper->bell);
+        sleeper->end -= by;
+        sleeper->rung.notify_all();
+    }
 }
 
 DoorBell::DoorBell() : button(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {}

@@ -1,4 +1,6 @@
 #include "base/workers.h"
+#include "base/clock.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <latch>
 #include <memory>
@@ -18,6 +20,17 @@ TEST_CASE("a worker sleeps on its bell until it is asked to stop") {
     worker.stop();
     CHECK(rounds == 1);
     CHECK_FALSE(worker.running());
+}
+
+TEST_CASE("whoever sleeps wakes when a test moves the clock over his time") {
+    Bell bell;
+    std::atomic<int> rounds = 0;
+    Worker worker;
+    worker.start("sleeper", [&](std::stop_token stop) { while (bell.wait(stop, std::chrono::hours(1))) ++rounds; });
+    CHECK(soon([&] {                                          // halves add up
+        const ClocksAhead later(std::chrono::minutes(30));
+        return rounds > 2;
+    }));
 }
 
 TEST_CASE("the pool runs jobs side by side and outlives those that throw") {
