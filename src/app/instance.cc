@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "platform/local_port.h"
 #include <cstring>
 #include <fmt/format.h>
 #include <sys/file.h>
@@ -30,25 +31,20 @@ Name name_of(std::string_view secret) {
 
 files::File new_socket() { return files::File(::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0)); }
 
-// Anyone on the machine may call the name, or take it when it is free again: both sides look at whose program the other
-// is.
-bool is_ours(const files::File& socket) {
-    ucred other{};
-    socklen_t size = sizeof other;
-    return getsockopt(socket.fd(), SOL_SOCKET, SO_PEERCRED, &other, &size) == 0 && other.uid == getuid();
-}
-
 void be_patient(const files::File& socket, int seconds) {
     const timeval limit{seconds, 0};
     setsockopt(socket.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     setsockopt(socket.fd(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
 }
 
-// False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet.
+// False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet. Anyone on the
+// machine may take the name when it is free again.
 bool hand_over(const Name& name, const Arguments& arguments) {
     auto socket = new_socket();
     be_patient(socket, 10);
-    if (::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 || !is_ours(socket)) return false;
+    if (::connect(socket.fd(), reinterpret_cast<const sockaddr*>(&name.address), name.size) != 0 ||
+        !platform::is_own_program(socket))
+        return false;
     std::string message;
     for (auto& argument : arguments) message += argument + '\0';
     if (message.size() > largest_message) message.clear();
@@ -84,25 +80,23 @@ Result<Instance::Role> Instance::claim(const files::Path& folder, const Argument
 
 void Instance::listen(Worker& thread, std::function<void(const Arguments&)> started) {
     if (!socket) return;
-    thread.start("tolvu-instance", [this, started = std::move(started)](std::stop_token stop) {
+    thread.keep("tolvu-instance", [this, started = std::move(started)](std::stop_token stop) {
         std::stop_callback wake(stop, [this] { ::shutdown(socket.fd(), SHUT_RDWR); });
         std::string message;
-        while (!stop.stop_requested()) {
-            files::File other(::accept4(socket.fd(), nullptr, nullptr, SOCK_CLOEXEC));
-            if (!other) ::usleep(20'000);
-            if (!other || !is_ours(other)) continue;
-            be_patient(other, 2);
+        while (const auto other = platform::accept(socket)) {
+            if (!*other) continue;
+            be_patient(*other, 2);
             message.resize(largest_message);
-            const auto size = ::recv(other.fd(), message.data(), message.size(), 0);
+            const auto size = ::recv(other->fd(), message.data(), message.size(), 0);
             if (size < 0) continue;
             message.resize(size);
             Arguments arguments;
             for (auto argument : split(message, '\0')) arguments.emplace_back(argument);
             arguments.pop_back();                             // after the last separator
-            ::send(other.fd(), "!", 1, MSG_NOSIGNAL);
+            ::send(other->fd(), "!", 1, MSG_NOSIGNAL);
             started(arguments);
         }
-    });
+    }, std::chrono::milliseconds(100));
 }
 
 }

@@ -7,6 +7,7 @@
 #include <ranges>
 #include <sstream>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 namespace platform {
@@ -22,12 +23,19 @@ std::string spell(const sockaddr_in& end) {
     return fmt::format("{:08X}:{:04X}", end.sin_addr.s_addr, ntohs(end.sin_port));
 }
 
-bool is_own_program(int connection) {
+}
+
+bool is_own_program(const files::File& line) {
     sockaddr_in ours{}, theirs{};
     socklen_t size = sizeof ours;
-    if (::getsockname(connection, reinterpret_cast<sockaddr*>(&ours), &size) ||
-        ::getpeername(connection, reinterpret_cast<sockaddr*>(&theirs), &size))
-        return false;
+    if (::getsockname(line.fd(), reinterpret_cast<sockaddr*>(&ours), &size)) return false;
+    if (ours.sin_family == AF_UNIX) {
+        ucred other{};
+        size = sizeof other;
+        return !::getsockopt(line.fd(), SOL_SOCKET, SO_PEERCRED, &other, &size) && other.uid == ::getuid();
+    }
+    size = sizeof theirs;
+    if (::getpeername(line.fd(), reinterpret_cast<sockaddr*>(&theirs), &size)) return false;
     // The system lists the other end with its user, and counts what no program holds any more as its own. Some programs
     // speak IPv4 by sockets of the newer kind.
     struct Table { const char *file, *before_address; };
@@ -46,8 +54,6 @@ bool is_own_program(int connection) {
     return false;
 }
 
-}
-
 files::File open_local_port(int most_waiting) {
     files::File socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     sockaddr_in place{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
@@ -62,11 +68,16 @@ std::uint16_t port_of(const files::File& socket) {
     return ::getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&place), &size) ? 0 : ntohs(place.sin_port);
 }
 
-std::expected<files::File, files::Failure> accept(const files::File& port) {
-    files::File connection(::accept4(port.fd(), nullptr, nullptr, SOCK_CLOEXEC));
-    if (connection) return is_own_program(connection.fd()) ? std::move(connection) : files::File();
-    if (errno == EAGAIN || errno == EINTR || errno == ECONNABORTED) return files::File();
-    return std::unexpected(files::Failure(errno, std::generic_category()));
+std::optional<files::File> accept(const files::File& port) {
+    files::File spare(::dup(port.fd()));                      // to ask whose program it is takes one more
+    files::File line(spare ? ::accept4(port.fd(), nullptr, nullptr, SOCK_CLOEXEC) : -1);
+    const int failure = errno;
+    spare = {};
+    if (line) return is_own_program(line) ? std::move(line) : files::File();
+    if (failure == EINVAL || failure == EBADF) return std::nullopt;
+    // While no descriptor is free the port stays ready, and whoever waits for it would never rest.
+    if (failure != EAGAIN && failure != EINTR) std::this_thread::sleep_for(50ms);
+    return files::File();
 }
 
 std::string read_head(int connection) {

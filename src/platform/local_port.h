@@ -1,20 +1,23 @@
 #pragma once
 #include "files/files.h"
+#include <optional>
 #include <utility>
 #include <vector>
 
-// Ports of this computer for the programs that speak plain HTTP to the launcher: the browser that comes back from the
-// sign-in page, and the web view's player.
+// Ports of this computer for the programs that speak to the launcher: the browser that comes back from the sign-in page,
+// the web view's player, the player's tools, and the launcher when it is started once more.
 namespace platform {
 
 // A free port that only this computer reaches; nothing when the system refuses it.
 files::File open_local_port(int most_waiting);
 std::uint16_t port_of(const files::File& socket);             // 0 when it cannot be told
 
-// The line of a program that came to the port, empty when none is there yet. Every user of this computer reaches its
-// ports, and reads in the list of processes what a browser was told: only the player's own programs get in, and who has
-// hung up already is none of them. Others are sent away at once, so that they take nobody's place.
-std::expected<files::File, files::Failure> accept(const files::File& port);
+// The line of a program that came to the port, or an empty one: ask again once the port is ready. Nothing when it is
+// closed, and nobody can come any more. Every user of this computer reaches its ports, and reads in the list of processes
+// what a browser was told: only the player's own programs get in, and who has hung up already is none of them. Others are
+// sent away at once, so that they take nobody's place.
+std::optional<files::File> accept(const files::File& port);
+bool is_own_program(const files::File& line);                 // at its other end
 
 inline constexpr std::size_t largest_head = 8'192;
 // What a visitor says until the head has ended, it is too large, two seconds are over, or the connection's own patience is.

@@ -98,7 +98,7 @@ struct Source {
 MediaPort::MediaPort(MediaHandler handler)
     : handler(std::move(handler)), listener(platform::open_local_port(16)),
       port(listener ? platform::port_of(listener) : 0) {
-    if (port) door.start("tolvu-media", [this](std::stop_token stop) { listen(stop); });
+    if (port) door.keep("tolvu-media", [this](std::stop_token stop) { listen(stop); }, moment);
 }
 
 std::string MediaPort::admit(const std::string& window) {
@@ -135,14 +135,15 @@ void MediaPort::listen(std::stop_token stop) {
         delete connection;
         seats.release();
     };
-    while (!stop.stop_requested()) {
+    for (;;) {
         seats.acquire();
+        const std::shared_ptr<files::File> connection(new files::File(), leave);
         pollfd waiting{listener.fd(), POLLIN, 0};
         ::poll(&waiting, 1, -1);
         auto visitor = platform::accept(listener);
-        const std::shared_ptr<files::File> connection(new files::File(std::move(visitor).value_or(files::File())), leave);
+        if (!visitor) return;
+        *connection = std::move(*visitor);
         if (*connection) players->run([this, connection] { serve(connection->fd()); });
-        else if (!visitor && !stop.stop_requested()) std::this_thread::sleep_for(moment);     // the program may open no more files
     }
 }
 

@@ -1,5 +1,6 @@
 #include "app/instance.h"
 #include "support/folder.h"
+#include "support/soon.h"
 #include <doctest/doctest.h>
 #include <stdexcept>
 
@@ -17,5 +18,5 @@ TEST_CASE("a launcher hears of a later start also after one that it could not fo
         app::Instance later;
         CHECK(later.claim(folder.path, {"--one", "two"}) == app::Instance::Role::handed_over);
     }
-    CHECK(starts == 2);
+    CHECK(soon([&] { return starts == 2; }));
 }

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <doctest/doctest.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -59,4 +60,26 @@ TEST_CASE("a port of ours lets in the player's own programs, and sends away thos
     const Visitor other(port, 65'534, Manner::stays);
     CHECK_FALSE(let_in());
     CHECK(soon([&] { return other.has_left(); }));
+}
+
+TEST_CASE("a program that comes while the launcher has no free descriptor gets in once there is one") {
+    const files::File door = platform::open_local_port(4), visitor(::socket(AF_INET, SOCK_STREAM, 0));
+    const sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(platform::port_of(door)),
+                            .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    REQUIRE(::connect(visitor.fd(), reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0);
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const int next = ::dup(door.fd());
+    ::close(next);
+    for (const int free : {0, 1}) {                           // one is too few to ask whose program it is
+        const rlimit low{rlim_t(next + free), usual.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &low);
+        const auto came = platform::accept(door);
+        ::setrlimit(RLIMIT_NOFILE, &usual);
+        REQUIRE(came);
+        CHECK_FALSE(*came);
+    }
+    CHECK(platform::accept(door).value());
+    ::shutdown(door.fd(), SHUT_RDWR);
+    CHECK_FALSE(platform::accept(door));                      // nobody can come any more
 }
