@@ -39,14 +39,14 @@ xcb_atom_t X11Connection::atom(std::string_view name) const {
 }
 
 bool X11Connection::hear(std::string thread, std::function<void(const xcb_generic_event_t&)> event) {
-    return top && listener.start(std::move(thread), [this, event = std::move(event)](std::stop_token) {
+    return top && listener.keep(std::move(thread), [this, event = std::move(event)](std::stop_token) {
         while (const Answer<xcb_generic_event_t> next{xcb_wait_for_event(x)}) {
             // Any program may send messages, to the root window say.
             const bool is_message = (next->response_type & 0x7f) == XCB_CLIENT_MESSAGE;
             if (!is_message) event(*next);
             else if (reinterpret_cast<const xcb_client_message_event_t&>(*next).window == bell) return;
         }
-    });
+    }, std::chrono::milliseconds(100));
 }
 
 }

@@ -258,7 +258,7 @@ Result<bool> Account::end_session(std::string_view token) {
 // --- Staying signed in
 
 void Account::start_watching() {
-    watcher.start("account", [this](std::stop_token stop) {
+    watcher.keep("account", [this](std::stop_token stop) {
         check_remembered_account();
         while (watcher_bell.wait(stop, is_patient() ? 500ms : 5s)) renew_session_if_due();
     });

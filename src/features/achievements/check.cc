@@ -171,7 +171,7 @@ void watch_progress(Store& store, net::Client& client, std::stop_token stop) {
     constexpr std::chrono::seconds between_looks(5);
     Bell never, looked;
     Worker account;
-    account.start("tolvu-achieved", [&](std::stop_token ended) {
+    account.keep("tolvu-achieved", [&](std::stop_token ended) {
         while (looked.wait(ended, between_looks)) sync_automatic_achievements(store, client);
     });
     do {

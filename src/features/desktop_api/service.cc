@@ -53,7 +53,7 @@ Result<Access> Service::connect(const Core& core, const std::optional<std::strin
     const auto bell = std::make_shared<DoorBell>();
     known->emplace(access.id, Integration{game, core.sessions->identity, bell});
     lines.remove_if([](const Worker& ended) { return !ended.running(); });
-    const bool started = lines.emplace_back().start(
+    const bool started = lines.emplace_back().keep(
         "tolvu-desktop-api", [=, this](std::stop_token stop) { serve_integration(access, *port, *bell, stop); });
     const auto watch = [this](std::stop_token stop) { watch_player(stop); };
     if (started && (watcher.running() || watcher.keep("tolvu-tools", watch))) return access;

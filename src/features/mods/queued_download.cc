@@ -26,7 +26,7 @@ std::expected<std::string, InstallFailure> install_while_allowed(ModChange& chan
                                                          change.gives_way ? a_moment : time));
     std::stop_source end;
     Worker watch;
-    watch.start("tolvu-mod-stop", [&](std::stop_token stop) {
+    watch.keep("tolvu-mod-stop", [&](std::stop_token stop) {
         for (Bell nobody; nobody.wait(stop, std::chrono::milliseconds(100));) {
             const bool may_go_on = change.store.read(mod_downloads_allowed_now).value_or(false);
             if (!may_go_on || operation->stop.stop_requested() || is_given_up(change)) end.request_stop();

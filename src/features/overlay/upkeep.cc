@@ -10,7 +10,8 @@ void Upkeep::add(std::function<void()> step) {
 
 void Upkeep::switch_on(bool on) {
     is_on = on;
-    if (on && !worker.running()) worker.start("tolvu-overlay", [this](std::stop_token stop) { work(stop); });
+    if (on && !worker.running())
+        worker.keep("tolvu-overlay", [this](std::stop_token stop) { work(stop); }, std::chrono::seconds(1));
     bell->ring();
 }
 

@@ -7,7 +7,8 @@ namespace overlay {
 
 // What has to follow the player from window to window, on one thread of its own. Each step runs when another window
 // came to the front and every 350 ms, while the overlay is switched on, and once more after it was switched off.
-// A step never waits: it only tries the library lock, and skips the round when that is taken.
+// The steps wait for the window thread, and for who closes the overlay just then. None waits for the library: it only
+// tries its lock, and skips the round when that is taken.
 class Upkeep {
 public:
     explicit Upkeep(platform::Desktop& desktop);

@@ -9,6 +9,7 @@
 #include "support/folder.h"
 #include "support/local_service.h"
 #include "support/soon.h"
+#include <deque>
 #include <doctest/doctest.h>
 #include <future>
 
@@ -26,6 +27,7 @@ struct Player {
         : service(service), store(Rank::core, "Library busy.", app::load(folder.path).value()),
           account(store, connection, service.endpoints(), {folder.path, platform::Vault(folder / "config/key")},
                    [this](std::string_view event, std::string_view payload) {
+                       if (stumbles.exchange(false)) throw std::runtime_error("odd");
                        std::lock_guard lock(mutex);
                        last_event = std::string(event) + " " + std::string(payload);
                    }) {}
@@ -59,6 +61,7 @@ struct Player {
     Connection connection;
     std::mutex mutex;
     std::string last_event;
+    std::atomic<bool> stumbles = false;                       // whoever tells the next event
     Account account;
 };
 
@@ -359,6 +362,24 @@ TEST_CASE("a remembered player who slept, or whose session the service ended, st
     player.account.renew_session_if_due();
     CHECK(token() != second);
     CHECK(player.identity() == identity);
+}
+
+TEST_CASE("the player stays signed in night after night, also when something goes wrong in one") {
+    TemporaryFolder outside, folder;
+    LocalService service({outside.path});
+    Player player(service, folder);
+    player.sign_in();
+    player.account.start_watching();
+    std::deque<ClocksAhead> nights;
+    for (const bool is_odd : {true, false}) {
+        const auto token = community_caller(player.store)->token;
+        player.stumbles = is_odd;
+        nights.emplace_back(9h);
+        CHECK(soon([&] {
+            const ClocksAhead sooner(10s);                    // nobody sleeps on meanwhile
+            return community_caller(player.store)->token != token && !player.stumbles;
+        }));
+    }
 }
 
 TEST_CASE("while the service does not answer as it should, a remembered player plays offline, and is signed in after it") {

@@ -45,6 +45,15 @@ TEST_CASE("the steps of the upkeep follow the player while it is on, and run onc
     }));
 }
 
+TEST_CASE("the upkeep goes on after a step that failed") {
+    shell::ScriptedDesktop desktop{[] {}};
+    Upkeep upkeep(desktop);
+    std::atomic<int> rounds = 0;
+    upkeep.add([&] { if (++rounds == 1) throw std::runtime_error("odd"); });
+    upkeep.switch_on(true);
+    CHECK(soon([&] { return rounds > 1; }));
+}
+
 TEST_CASE("player controls open when nothing films the game any more, and nothing does meanwhile") {
     PlayerBarrier barrier;
     auto one = barrier.film(), other = barrier.film();
