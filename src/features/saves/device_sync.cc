@@ -83,7 +83,7 @@ Result<> write_device_sync(const Path& data_folder, std::string_view account_key
     if (files::is_link(data_folder) || files::is_link(path))
         return fail("Cloud sync settings require ordinary local storage.");
     const auto text = json::write(device);
-    if (!text) return fail("Cloud sync settings could not be saved.");
+    if (!text || text->size() > store::cloud_saves_file.limit) return fail("Cloud sync settings could not be saved.");
     return replace_file_with_bytes(path, *text);
 }
 

@@ -33,6 +33,12 @@ TEST_CASE("what PC and cloud agreed on is remembered for each account") {
     CHECK(device.generation == 4);
     CHECK(device.last == Report{.at = device.last->at, .restored = 1, .manual = true});
 
+    const Device before = device;
+    device.sent[7].assign(1'000, digest);                     // more than is read
+    CHECK(write_device_sync(folder.path, key, device).error().text == "Cloud sync settings could not be saved.");
+    device = read().value();
+    CHECK(device.base == before.base);
+
     device.last->conflicts = {23, 7};
     CHECK(write_device_sync(folder.path, key, device));
     CHECK(text_in(file).contains(R"("conflicts":[7,23])"));
