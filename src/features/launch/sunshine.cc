@@ -1,6 +1,5 @@
 #include "launch/sunshine.h"
 #include "base/text.h"
-#include "base/uuid.h"
 #include "files/guards.h"
 #include "json/read.h"
 #include <algorithm>
@@ -69,8 +68,9 @@ Result<std::string> bundled_applications(const Path& program_folder) {
 // Leaves a file that exists as it is, also one that appears in the meantime.
 Result<> add_file(const Path& path, std::string_view content) {
     if (TRY(has_file(path))) return {};
-    const std::string temporary = fmt::format(".tolvu-sunshine-{}.pending", Uuid::random().text());
-    const auto failed = files::place(path, content, path.parent_path() / temporary);
+    const Path temporary = path.parent_path() / ".tolvu-sunshine.pending";
+    (void)files::remove(temporary);                           // left by a kill
+    const auto failed = files::place(path, content, temporary);
     if (!failed || (failed == files::Step::rename && TRY(has_file(path)))) return {};
     if (failed == files::Step::create) return fail("Could not stage Sunshine's initial profile.");
     if (failed == files::Step::rename) return fail("Could not activate Sunshine's initial profile.");

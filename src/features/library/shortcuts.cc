@@ -45,17 +45,6 @@ const Record* find(const Index& index, const std::string& game, ShortcutLocation
     return record == records->second.end() ? nullptr : &record->second;
 }
 
-Result<Path> folder_of(ShortcutLocation location) {
-    using enum platform::Folder;
-    const bool is_menu = location == ShortcutLocation::start_menu;
-    const Path folder = is_menu ? platform::folder(data) / "applications" : platform::folder(desktop);
-    if (is_menu) (void)files::make_folders(folder);           // new players have none
-    files::Failure failure;
-    if (!std::filesystem::is_directory(folder, failure))
-        return fail("The Windows shortcut folder is unavailable.", is_menu ? "" : "no_desktop");
-    return folder;
-}
-
 // The title as a name that every file system takes.
 std::string file_stem(std::string_view title) {
     std::string stem(first_characters(title, 100));
@@ -84,7 +73,7 @@ Result<Path> path_of(const Path& folder, std::string_view name) {
 
 Result<ShortcutStatus> status_of(const Record* record, ShortcutLocation location) {
     if (!record) return ShortcutStatus::absent;
-    const Path path = TRY(path_of(TRY(folder_of(location)), record->name));
+    const Path path = TRY(path_of(TRY(shortcut_folder(location)), record->name));
     if (files::kind_of(path) == files::Kind::missing) return ShortcutStatus::missing;
     const auto content = files::read_whole(path, largest_file);
     return content && sha256_hex(*content) == record->sha256 ? ShortcutStatus::ready : ShortcutStatus::changed;
@@ -103,6 +92,18 @@ Result<Path> free_path(const Path& folder, std::string_view title, const Uuid& t
 
 }
 
+Result<Path> shortcut_folder(ShortcutLocation location) {
+    using enum platform::Folder;
+    const bool is_menu = location == ShortcutLocation::start_menu;
+    const Path folder = is_menu ? platform::folder(data) / "applications" : platform::folder(desktop);
+    if (is_menu) (void)files::make_folders(folder);           // new players have none
+    files::Failure failure;
+    Path real = std::filesystem::canonical(folder, failure);
+    if (failure || !std::filesystem::is_directory(real, failure))
+        return fail("The Windows shortcut folder is unavailable.", is_menu ? "" : "no_desktop");
+    return real;
+}
+
 Result<ShortcutStatuses> shortcut_statuses(const Path& data_folder, const std::string& game) {
     const Index index = TRY(read_index(data_folder));
     ShortcutStatuses statuses;
@@ -112,7 +113,7 @@ Result<ShortcutStatuses> shortcut_statuses(const Path& data_folder, const std::s
 }
 
 Result<> create_shortcut(const Path& data_folder, const std::string& game, std::string_view title,
-                         ShortcutLocation location) {
+                         ShortcutLocation location, const Path& temporary) {
     Index index = TRY(read_index(data_folder));
     const Record* old = find(index, game, location);
     if (TRY(status_of(old, location)) == ShortcutStatus::ready) return {};
@@ -120,7 +121,7 @@ Result<> create_shortcut(const Path& data_folder, const std::string& game, std::
     for (auto& [id, of_game] : index) records += of_game.size();
     if (!old && records >= most_records) return fail("Remove an existing Windows shortcut before creating another.");
 
-    const Path folder = TRY(folder_of(location));
+    const Path folder = TRY(shortcut_folder(location));
     Record record{.token = Uuid::random(), .name = {}, .sha256 = {}};
     const Path path = TRY(free_path(folder, title, record.token));
     const Path& program = platform::own_program();
@@ -128,7 +129,6 @@ Result<> create_shortcut(const Path& data_folder, const std::string& game, std::
     const std::string link = platform::write_desktop_entry(
         {std::string(title), program, {"--play-library-shortcut", record.token.text()},
          std::string(shell::identity.program)});
-    const Path temporary = folder / fmt::format(".tolvu-shortcut-{}{}", Uuid::random().text().substr(0, 6), extension);
     if (const auto failed = files::place(path, link, temporary, 0755)) {
         if (failed == files::Step::create) return fail("Could not write to that Windows shortcut folder.");
         if (failed == files::Step::rename) return fail("The shortcut destination is already occupied or unavailable.");
@@ -151,7 +151,7 @@ Result<> remove_shortcut(const Path& data_folder, const std::string& game, Short
         const auto status = TRY(status_of(record, location));
         if (status == ShortcutStatus::changed)
             return fail("That shortcut could not be verified. Reopen Windows shortcuts to review it.");
-        if (files::remove(TRY(folder_of(location)) / record->name))
+        if (files::remove(TRY(shortcut_folder(location)) / record->name))
             return fail("Could not remove that Windows shortcut.");
     }
     index[game].erase(location);

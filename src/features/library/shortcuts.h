@@ -17,9 +17,10 @@ enum class ShortcutStatus : std::uint8_t {
 using ShortcutStatuses = std::map<ShortcutLocation, ShortcutStatus>;
 
 Result<ShortcutStatuses> shortcut_statuses(const Path& data_folder, const std::string& game);
-// One that is ready stays as it is.
+Result<Path> shortcut_folder(ShortcutLocation location);
+// One that is ready stays as it is. A new one is first written to `temporary`, in the same folder.
 Result<> create_shortcut(const Path& data_folder, const std::string& game, std::string_view title,
-                         ShortcutLocation location);
+                         ShortcutLocation location, const Path& temporary);
 // Forgets the shortcut; with `file`, deletes it first.
 Result<> remove_shortcut(const Path& data_folder, const std::string& game, ShortcutLocation location, bool file);
 

@@ -207,14 +207,24 @@ Result<ShortcutStatuses> library_shortcut_status(Core& core, string game) {
     return shortcut_statuses(core.data_folder, game);
 }
 
-Result<> change_library_shortcut(Core& core, string game, ShortcutLocation location, ShortcutAction action) {
-    TRY(ensure_known_game(core, game));
-    if (action != ShortcutAction::create)
-        return remove_shortcut(core.data_folder, game, location, action == ShortcutAction::remove);
-    const Entry* entry = core.library->find(game);
+Result<> make_shortcut(Store& store, const string& game, ShortcutLocation location) {
+    const auto unfinished = storage::Scratch::reserve(store, TRY(shortcut_folder(location)), ".tmp");
+    if (!unfinished) return fail("Could not write to that Windows shortcut folder.");
+    auto core = TRY(store.lock());
+    const Entry* entry = core->library->find(game);
     if (!entry) return fail(add_or_install_first);
-    const auto artwork = game_preferences(core.preferences->document(), game).artwork;
-    return create_shortcut(core.data_folder, game, artwork && artwork->title ? *artwork->title : entry->title, location);
+    const auto artwork = game_preferences(core->preferences->document(), game).artwork;
+    return create_shortcut(core->data_folder, game, artwork && artwork->title ? *artwork->title : entry->title,
+                           location, unfinished->path);
+}
+
+Result<> change_library_shortcut(Store& store, string game, ShortcutLocation location, ShortcutAction action) {
+    auto core = TRY(store.lock());
+    TRY(ensure_known_game(*core, game));
+    if (action != ShortcutAction::create)
+        return remove_shortcut(core->data_folder, game, location, action == ShortcutAction::remove);
+    core.release();
+    return make_shortcut(store, game, location);
 }
 
 using namespace commands;

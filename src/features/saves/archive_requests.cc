@@ -115,7 +115,7 @@ Result<json::Value> export_pc_archive(const Call& call) {
     const storage::Operation reading(call.store, *core, std::string(call.game.install.game));
     core.release();
     const auto copies = TRY(read_pc_saves(folder, call.game));
-    TRY(write_export_file(*path, pack_save_archive(call.game, copies), zip_files.second));
+    TRY(write_export_file(call.store, *path, pack_save_archive(call.game, copies), zip_files.second));
     return json::Object{{"exported", true}, {"copies", std::uint64_t(copies.size())}};
 }
 

@@ -328,7 +328,7 @@ Result<json::Value> export_to(Call& call, ExportDialog dialog, std::string_view 
     const auto path = TRY(choose_export_file(call.shell, std::move(dialog)));
     if (!path) return json::Object{{"exported", false}};
     TRY(call.lock());
-    TRY(write_export_file(*path, content, extension));
+    TRY(write_export_file(call.store, *path, content, extension));
     return json::Object{{"exported", true}};
 }
 

@@ -1,7 +1,7 @@
 #include "saves/export_file.h"
-#include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "storage/unfinished.h"
 #include <fmt/format.h>
 
 namespace saves {
@@ -15,12 +15,14 @@ Result<std::optional<files::Path>> choose_export_file(shell::Shell& shell, Expor
                        .may_replace = false});
 }
 
-Result<> write_export_file(const files::Path& path, std::string_view content, std::string_view extension) {
+Result<> write_export_file(Store& store, const files::Path& path, std::string_view content,
+                           std::string_view extension) {
     if (ascii_lower(path.extension().native()) != fmt::format(".{}", extension))
         return fail(fmt::format("Choose a filename ending in .{}.", extension));
     const files::Path folder = TRY(files::validate_local_folder(path.parent_path()));
-    const auto failed = files::place(folder / path.filename(), content,
-                                     folder / (".tmp" + random_hex_token().substr(0, 6)));
+    const auto unfinished = storage::Scratch::reserve(store, folder, ".tmp");
+    const auto failed = unfinished ? files::place(folder / path.filename(), content, unfinished->path)
+                                   : files::Step::create;
     if (!failed) return {};
     switch (*failed) {
         case files::Step::create: return fail("Could not stage the save export.");

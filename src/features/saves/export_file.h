@@ -1,5 +1,5 @@
 #pragma once
-#include "files/files.h"
+#include "core/core.h"
 #include "shell/shell.h"
 
 namespace saves {
@@ -13,7 +13,8 @@ struct ExportDialog {
 };
 Result<std::optional<files::Path>> choose_export_file(shell::Shell& shell, ExportDialog dialog);
 
-// Never replaces a file.
-Result<> write_export_file(const files::Path& path, std::string_view content, std::string_view extension);
+// Never replaces a file. Nobody on this thread may hold the library lock.
+Result<> write_export_file(Store& store, const files::Path& path, std::string_view content,
+                           std::string_view extension);
 
 }

@@ -1,10 +1,8 @@
 #include "workshop/mod_settings.h"
 #include "base/text.h"
-#include "base/uuid.h"
 #include "json/read.h"
 #include "platform/processes.h"
 #include "workshop/mods_change.h"
-#include <fmt/format.h>
 
 namespace workshop {
 constinit const json::Record Undo::table = {"Undo", json::strict, {
@@ -23,7 +21,7 @@ Result<std::optional<std::string>> read_bounded(const Path& file, std::uint64_t 
 }
 
 Result<> write_bounded(const Path& file, std::string_view content, std::uint64_t limit) {
-    const Path temporary = Path(file).replace_extension(fmt::format("tolvu-{}.tmp", Uuid::random().text()));
+    const Path temporary = Path(file) += ".tmp";              // what a kill leaves there is written over next time
     if (content.size() <= limit && !files::replace(file, content, temporary)) return {};
     (void)files::remove(temporary);
     return fail(settings_unsaved);

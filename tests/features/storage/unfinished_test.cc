@@ -2,8 +2,11 @@
 #include "base/clock.h"
 #include "library/installation.h"
 #include "library/launch_profiles.h"
+#include "saves/export_file.h"
 #include "storage/state.h"
+#include "support/ask.h"
 #include "support/installation.h"
+#include "support/killed.h"
 #include "support/profile.h"
 #include <algorithm>
 #include <doctest/doctest.h>
@@ -203,6 +206,34 @@ TEST_CASE("second copies of a game that has left again go once it is back") {
     player.remember(last);
     CHECK(player.start() == 0);
     CHECK_FALSE(std::filesystem::exists(left.root));
+}
+
+TEST_CASE("a launcher that is killed leaves nothing half done in the player's own folders") {
+    bool was_killed = true;
+    for (int step = 1; was_killed; ++step) {
+        Killed player;
+        player.remember(install(player.game / "release-1", "1"));
+        const Path chosen = player / "chosen", desktop = player / "Desktop";
+        for (const Path& folder : {chosen, desktop}) std::filesystem::create_directory(folder);
+        was_killed = killed_at(step, [&] {
+            for (auto name : {"HOME", "XDG_CONFIG_HOME"}) ::setenv(name, player.path.c_str(), 1);
+            Store store{Rank::core, "Library busy.", app::load(player.path).value()};
+            (void)saves::write_export_file(store, chosen / "saves.zip", "all", "zip");
+            commands::States states;
+            states.add(store);
+            ask(states, "change_library_shortcut",
+                R"({"gameId":"openttd","location":"desktop","action":"create"})");
+        });
+        Store next{Rank::core, "Library busy.", app::load(player.path).value()};
+        finish_leftovers(next);
+        CAPTURE(step);
+        for (const Path& folder : {chosen, desktop})
+            for (auto& file : std::filesystem::directory_iterator(folder))
+                CHECK_FALSE(file.path().filename().native().starts_with('.'));
+        if (was_killed) continue;
+        CHECK(text_in(chosen / "saves.zip") == "all");
+        CHECK_FALSE(std::filesystem::is_empty(desktop));
+    }
 }
 
 TEST_CASE("a damaged list is set aside, and a new one begins") {
