@@ -4,11 +4,11 @@
 #include "catalogue/releases.h"
 #include "downloads/install_request.h"
 #include "downloads/queue.h"
-#include "downloads/worker.h"
 #include "games.h"
 #include "json/read.h"
 #include "net/endpoints.h"
 #include "preferences/document.h"
+#include "support/downloading.h"
 #include "support/local_service.h"
 #include "support/program.h"
 #include <fmt/format.h>
@@ -32,8 +32,7 @@ Result<Measured> install(const std::string& digest, const Path& package) {
 
     Store store{Rank::core, "Library busy.", TRY(app::load(std::filesystem::absolute("profile")))};
     net::Client client(TRY(net::Endpoints::load(".")));
-    downloads::Downloader downloader{store, client};
-    downloader.start();
+    const Downloading downloading(store, client);
     catalogue::ReleaseCache* releases = TRY(store.read([](const Core& core) { return &*core.releases; }));
     TRY(releases->record({.game_id = "ares", .release_id = 1, .tag = "v1", .assets = {file}}));
     auto core = TRY(store.lock());
@@ -49,9 +48,7 @@ Result<Measured> install(const std::string& digest, const Path& package) {
         if (job.status == downloads::Status::complete) break;
         if (!downloads::is_active(job.status)) return fail(job.error);
     }
-    const Measured measured{seconds_since(begin), (peak_memory() - before) / 1024};
-    downloader.stop();
-    return measured;
+    return Measured{seconds_since(begin), (peak_memory() - before) / 1024};
 }
 
 struct Case { const char *name, *package, *pack, *unpack; double most; };

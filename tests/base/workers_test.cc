@@ -1,5 +1,6 @@
 #include "base/workers.h"
 #include "base/clock.h"
+#include "base/loops.h"
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <latch>
@@ -31,6 +32,20 @@ TEST_CASE("whoever sleeps wakes when a test moves the clock over his time") {
         const ClocksAhead later(std::chrono::minutes(30));
         return rounds > 2;
     }));
+}
+
+TEST_CASE("loops are asked to stop all at once") {
+    std::latch begun(2), asked(2);
+    Loops loops;
+    for (const char* name : {"one", "other"})
+        loops.keep(name, [&](std::stop_token stop) {
+            begun.count_down();
+            Bell().wait(stop, std::chrono::hours(1));
+            asked.arrive_and_wait();                          // neither ends before both were asked
+        });
+    begun.wait();
+    loops.stop();
+    CHECK(asked.try_wait());
 }
 
 TEST_CASE("the pool runs jobs side by side and outlives those that throw") {

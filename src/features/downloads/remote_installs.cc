@@ -216,11 +216,9 @@ std::optional<std::string> computer_name() {
 
 }
 
-void RemoteInstalls::start() {
-    thread.keep("tolvu-remote-install", [this](std::stop_token stop) {
-        do (void)look();                                      // what fails is tried again with the next look
-        while (bell.wait(stop, pause()));
-    });
+void RemoteInstalls::work(std::stop_token stop) {
+    do (void)look();                                          // what fails is tried again with the next look
+    while (bell.wait(stop, pause()));
 }
 
 std::chrono::seconds RemoteInstalls::pause() const {

@@ -19,10 +19,10 @@ struct RemoteInstallView {
 class RemoteInstalls {
 public:
     RemoteInstalls(Store& store, net::Client& client) : store(store), client(client) {}
-    void start();
+    void work(std::stop_token stop);
     // Offers this computer on the website, or takes it back: here in any case, there if it can be told.
     Result<RemoteInstallView> configure(bool enabled, const std::string& label);
-    Result<> look();                                          // what the thread does again and again
+    Result<> look();                                          // what the work does again and again
 
 private:
     // The website offers the newest release, which this computer may not know yet.
@@ -33,7 +33,6 @@ private:
     Guarded<std::monostate> configuring{Rank::feature, "Remote installs are busy."};
     std::map<std::string, std::chrono::steady_clock::time_point> looked_up;      // games, and when
     Bell bell;
-    Worker thread;
 };
 
 RemoteInstallView remote_install_settings(const Core& core);

@@ -1,5 +1,6 @@
 #include "downloads/update_checks.h"
 #include "base/clock.h"
+#include "base/workers.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -20,11 +21,8 @@ bool wants_checks(const library::Entry& entry) {
 
 }
 
-void UpdateChecks::start() {
-    thread.keep("tolvu-updates", [this](std::stop_token stop) {
-        Bell never;
-        while (never.wait(stop, between_checks) && check_next()) {}
-    });
+void UpdateChecks::work(std::stop_token stop) {
+    for (Bell never; never.wait(stop, between_checks) && check_next();) {}
 }
 
 bool UpdateChecks::check_next() {

@@ -1,5 +1,4 @@
 #pragma once
-#include "base/workers.h"
 #include "core/core.h"
 #include "net/client.h"
 
@@ -9,15 +8,13 @@ namespace downloads {
 class UpdateChecks {
 public:
     UpdateChecks(Store& store, net::Client& client) : store(store), client(client) {}
-    void start();
-    void stop() { thread.stop(); }
+    void work(std::stop_token stop);
 
 private:
     bool check_next();                                        // false when the library is closed for good
     Store& store;
     net::Client& client;
     std::map<std::string, std::chrono::steady_clock::time_point> checked;        // when each game was, at last
-    Worker thread;
 };
 
 }

@@ -117,12 +117,6 @@ void record_transfer_failure(Job& job, std::string sentence, std::optional<net::
     job.error = std::move(sentence);
 }
 
-void Downloader::start() {
-    thread.keep("tolvu-downloads", [this](std::stop_token stop) { work(stop); });
-}
-
-void Downloader::stop() { thread.stop(); }
-
 void Downloader::work(std::stop_token stop) {
     Bell* bell = nullptr;
     if (auto core = store.lock()) bell = &(*core)->downloads->bell;

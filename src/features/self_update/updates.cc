@@ -38,12 +38,6 @@ LauncherUpdates::LauncherUpdates(Surroundings surroundings, const Path& data_fol
     });
 }
 
-void LauncherUpdates::start() {
-    thread.keep("tolvu-updater", [this](std::stop_token stop) { update_thread_main(stop); });
-}
-
-void LauncherUpdates::stop() { thread.stop(); }
-
 // ---- The status
 
 template <class F> void LauncherUpdates::change(F&& edit) {
@@ -139,7 +133,7 @@ Result<std::optional<StagedUpdate>> LauncherUpdates::load_update() const {
 
 // ---- Looking and fetching
 
-void LauncherUpdates::update_thread_main(std::stop_token stop) {
+void LauncherUpdates::work(std::stop_token stop) {
     auto due = steady_now();
     bool was_offline = true;
     auto installed = files::look_of(around.program);

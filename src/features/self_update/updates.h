@@ -26,8 +26,7 @@ public:
     };
     LauncherUpdates(Surroundings around, const Path& data_folder);
 
-    void start();
-    void stop();                                              // after the client's end, or it waits for an answer
+    void work(std::stop_token stop);                          // asked to stop after the client's end, it waits for no answer
 
     // Looks and fetches soon, unless that goes on already. Nobody waits: what comes of it stands in the status.
     void check();
@@ -50,7 +49,6 @@ private:
     };
 
     void want(Wanted wish);
-    void update_thread_main(std::stop_token stop);
     void run_update_cycle(Wanted wish);
     Result<std::optional<StagedUpdate>> load_update() const;
     Result<> look_and_fetch(Wanted wish);
@@ -70,7 +68,6 @@ private:
     std::atomic<bool> is_busy = false;                        // looking, fetching or installing
     std::atomic<Wanted> wanted = Wanted::nothing;
     Bell bell;
-    Worker thread;
 };
 
 }

@@ -5,11 +5,11 @@
 #include "catalogue/releases.h"
 #include "downloads/fetch.h"
 #include "downloads/queue.h"
-#include "downloads/worker.h"
 #include "json/read.h"
 #include "library/document.h"
 #include "platform/processes.h"
 #include "preferences/document.h"
+#include "support/downloading.h"
 #include "support/player.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -35,14 +35,13 @@ struct Installer : Profile {
     support::LocalService& service;
     const std::string game;
     net::Client client{service.endpoints()};
-    Downloader downloader{store, client};
+    std::optional<Downloading> downloading;
 
     explicit Installer(support::LocalService& service, std::string_view game = "paper-boats")
         : service(service), game(game) {
         REQUIRE(core()->preferences->change([](auto& next) { next.settings.offline = false; }));
-        downloader.start();
+        downloading.emplace(store, client);
     }
-    ~Installer() { downloader.stop(); }
     Store::Locked core() { return store.lock().value(); }
     bool is_clean() const {                                   // nothing half done lies about
         const auto folder = this->folder / "games" / game;
@@ -88,7 +87,7 @@ TEST_CASE("a game is installed from its project's release") {
     CHECK(job.error == "");
     REQUIRE(job.status == Status::complete);
     CHECK(job.downloaded == job.total);
-    player.downloader.stop();                                 // which cleans up first
+    player.downloading.reset();                               // which cleans up first
     const auto entry = player.core()->library->share("paper-boats");
     REQUIRE(entry);
     CHECK(entry->title == "Paper Boats");
@@ -103,7 +102,7 @@ TEST_CASE("a game is installed from its project's release") {
 
     write_text(entry->executable, "damaged");
     write_text(version.root / "save", "deep");
-    player.downloader.start();
+    player.downloading.emplace(player.store, player.client);
     const std::string id = player("repair_game", R"({"gameId":"paper-boats"})");
     REQUIRE(player.rest(id.substr(1, id.size() - 2)).status == Status::complete);
     const auto repaired = player.core()->library->share("paper-boats");

@@ -2,10 +2,10 @@
 #include "catalogue/releases.h"
 #include "downloads/install_request.h"
 #include "downloads/queue.h"
-#include "downloads/worker.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "storage/unfinished.h"
+#include "support/downloading.h"
 #include "support/killed.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -40,9 +40,8 @@ Result<> begin(Core& core) {
 std::string install(const Path& data_folder, const Project& project) {
     Store store{Rank::core, "Library busy.", app::load(data_folder).value()};
     net::Client client(project.service.endpoints());
-    Downloader downloader{store, client};
     if (auto begun = begin(**store.lock()); !begun) return begun.error().text;
-    downloader.start();
+    const Downloading now(store, client);
     Job job;
     REQUIRE(soon([&] {
         job = *store.read([](const Core& core) { return core.downloads->jobs().back(); });

@@ -3,7 +3,6 @@
 #include "catalogue/releases.h"
 #include "downloads/install_request.h"
 #include "downloads/queue.h"
-#include "downloads/worker.h"
 #include "library/installation.h"
 #include "library/launch_target.h"
 #include "mod_folder/native_receipt.h"
@@ -11,6 +10,7 @@
 #include "storage/state.h"
 #include "storage/unfinished.h"
 #include "store/state_files.h"
+#include "support/downloading.h"
 #include "support/killed.h"
 #include "support/packs.h"
 #include "support/profile.h"
@@ -81,10 +81,10 @@ struct Updating : Profile {
         catalogue::ReleaseCache& releases = *(*store.lock())->releases;
         REQUIRE(releases.record(release));
         const std::string id = queue_game_install(**store.lock(), game, release.assets.at(0).id).value();
-        Downloader downloader{store, client};
-        downloader.start();
-        REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status) && known(); }));
-        downloader.stop();
+        {
+            const Downloading now(store, client);
+            REQUIRE(soon([&] { return !is_active((*store.lock())->downloads->find(id)->status) && known(); }));
+        }
         return (*store.lock())->downloads->find(id)->error;
     }
 };
@@ -579,11 +579,10 @@ TEST_CASE("pausing an update stops the copy of the player's files") {
             CHECK(control_job(*(*player.store.lock())->downloads, id, "pause", false));
         return files::Failure();
     });
-    Downloader downloader{player.store, player.client};
-    downloader.start();
+    std::optional<Downloading> now(std::in_place, player.store, player.client);
     CHECK(soon([&] { return (*player.store.lock())->downloads->find(id)->status == Status::paused; }));
     CHECK(soon([&] { return std::distance(std::filesystem::directory_iterator(root.parent_path()), {}) == 1; }));
-    downloader.stop();
+    now.reset();
     files::interfere({});
     CHECK(pieces == 2);
 }

@@ -1,6 +1,8 @@
 #include "self_update/updates.h"
 #include "base/base64.h"
+#include "base/clock.h"
 #include "base/digest.h"
+#include "base/workers.h"
 #include "json/read.h"
 #include "marketplace/publishing/builds.h"
 #include "preferences/document.h"
@@ -47,6 +49,7 @@ struct Updater : Profile {
     std::string package = "The next launcher.";
     std::atomic<int> changes = 0;                             // that the tray was told of
     std::optional<LauncherUpdates> updates;
+    Worker thread;
 
     Updater() {
         set_offline(false);
@@ -61,6 +64,10 @@ struct Updater : Profile {
         states = {};
         states.add(store, *updates);
     }
+    void start() {
+        thread.start("updater", [this](std::stop_token stop) { updates->work(stop); });
+    }
+    static void look_again() { const ClocksAhead sooner{std::chrono::seconds(2)}; }
     void set_offline(bool offline) {
         CHECK((*store.lock())->preferences->change([&](auto& all) { all.settings.offline = offline; }));
     }
@@ -84,9 +91,9 @@ struct Updater : Profile {
     self_update::Status status() { return updates->status().value(); }
     // What a look at the feeds comes to: its error, or the status.
     std::string outcome() {
-        updates->stop();
+        thread.stop();
         begin();
-        updates->start();
+        start();
         static constexpr Step ends[] = {Step::current, Step::ready, Step::paused, Step::error};
         REQUIRE(soon([&] { return std::ranges::find(ends, status().status) != std::end(ends); }));
         const auto now = status();
@@ -197,7 +204,7 @@ TEST_CASE("the player decides whether the launcher looks by itself, and each ans
     it.offer();
     CHECK(it("launcher_update_preferences", "{}").starts_with("! invalid args"));
     it.offer({.status = 200, .body = std::string(20'000'000, ' '), .pace = 400'000});
-    it.updates->start();
+    it.start();
     REQUIRE(soon([&] { return it.status().downloaded > 0; }));
     CHECK(it.status().total == 20'000'000);
     CHECK(it("launcher_update_preferences", R"({"automatic": false})") == "null");
@@ -207,12 +214,12 @@ TEST_CASE("the player decides whether the launcher looks by itself, and each ans
 
     it.offer();
     const auto before = it.asked();
-    it.updates->stop();
+    it.thread.stop();
     it.begin();
     CHECK_FALSE(it.status().automatic);
     CHECK(it("launcher_update_check") == "null");
     CHECK(it("launcher_update_check") == "null");
-    it.updates->start();
+    it.start();
     REQUIRE(soon([&] { return it.status().status == Step::ready; }));
     CHECK(it.asked() == before + 1);
 }
@@ -222,12 +229,12 @@ TEST_CASE("offline nothing is asked, and a quarter of an hour later or back onli
     it.feed(Reply{204});
     it.set_offline(true);
     CHECK(it("launcher_update_check") == "null");
-    it.updates->start();
+    it.start();
     REQUIRE(soon([&] { return it.changes > 0; }));            // it has looked at what is kept
     CHECK(it.status().status == Step::offline);
     CHECK(it.asked() == 0);
     it.set_offline(false);
-    REQUIRE(soon([&] { return it.status().status == Step::current; }));
+    REQUIRE(soon([&] { return it.look_again(), it.status().status == Step::current; }));
     CHECK(it.asked() == 1);
     const ClocksAhead later{std::chrono::minutes(15)};
     CHECK(soon([&] { return it.asked() == 2; }));
@@ -255,7 +262,7 @@ TEST_CASE("a kept update is handed over once it has been checked anew") {
     CHECK(install() == "No downloaded update is ready. Check for updates first.");
     it.offer();
     REQUIRE(it.outcome() == "ready");
-    it.updates->stop();
+    it.thread.stop();
     CHECK(install(fail("It does not start.")) == "It does not start.");
     CHECK(it.status().status == Step::ready);
     CHECK(install() == "installed");
@@ -294,10 +301,11 @@ TEST_CASE("an update that was refused gives way to the one that mends it, and st
     it.offer();
     REQUIRE(it.outcome() == "ready");
     const auto refuse = [&] {
+        it.look_again();
         return it.updates->install_staged_update([](auto&) -> Result<> { return fail("It does not start."); });
     };
     CHECK_FALSE(refuse());
-    REQUIRE(soon([&] { return it.asked() == 2; }));
+    REQUIRE(soon([&] { return it.look_again(), it.asked() == 2; }));
     REQUIRE(soon([&] { return !refuse() && it.status().version == next; }));
     it.feed(it.release(after_next));
     it.service.script("GET " + address(after_next), {200, it.package});
@@ -318,7 +326,10 @@ TEST_CASE("a newer launcher that the player has installed by hand is what a rest
         return Result<>();
     };
     const auto is_ready = [&](std::string_view version) {
-        return soon([&] { return it.status().status == Step::ready && it.status().version == version; });
+        return soon([&] {
+            it.look_again();
+            return it.status().status == Step::ready && it.status().version == version;
+        });
     };
     install_by_hand("0.0.1");
     it.offer();
@@ -330,7 +341,7 @@ TEST_CASE("a newer launcher that the player has installed by hand is what a rest
 
     install_by_hand("0.0.1");
     REQUIRE(it.outcome() == "ready");
-    it.updates->stop();                                       // it had no time to notice
+    it.thread.stop();                                        // it had no time to notice
     install_by_hand(next);
     CHECK(it.updates->install_staged_update(install));
     CHECK_FALSE(std::filesystem::exists(it.kept / "package.exe"));
