@@ -75,7 +75,6 @@ public:
     std::size_t downloads() const { return service.asked("POST /api/marketplace/preview-download").size(); }
 
     TemporaryFolder kept;
-    support::LocalService service{{.folder = kept.path}};
     std::function<void(std::string_view action)> before_answer = [](auto) {};
 
 private:
@@ -91,4 +90,7 @@ private:
     }
     std::mutex mutex;
     std::map<std::string, Preview> published;                 // by publication
+
+public:
+    support::LocalService service{{.folder = kept.path}};     // ends first: it answers with all of these
 };

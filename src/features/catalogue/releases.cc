@@ -112,8 +112,11 @@ ReleaseCache::ReleaseCache(files::Path path)
     : file(Rank::feature, "Library busy.", path), stored(std::async(read_releases, path).share()) {}
 
 std::shared_ptr<const Releases> ReleaseCache::releases() const {
-    auto recorded = newer.load();
-    return recorded ? recorded : stored.get();
+    {
+        std::lock_guard lock(moment);
+        if (newer) return newer;
+    }
+    return stored.get();
 }
 
 KnownRelease ReleaseCache::find(std::string_view game) const {
@@ -132,7 +135,9 @@ Result<KnownRelease> ReleaseCache::record(ReleaseInfo release) {
         ReleaseCacheDocument document{.releases = *releases()};
         document.releases.insert_or_assign(game, std::move(release));
         TRY(write(*path, document, game));
-        newer = std::make_shared<const Releases>(std::move(document.releases));
+        auto recorded = std::make_shared<const Releases>(std::move(document.releases));
+        std::lock_guard lock(moment);
+        newer.swap(recorded);
     }
     return find(game);
 }

@@ -4,9 +4,9 @@
 #include "catalogue/release_feed.h"
 #include "files/files.h"
 #include "net/client.h"
-#include <atomic>
 #include <future>
 #include <memory>
+#include <mutex>
 
 // The newest release that the launcher knows of each game.
 namespace catalogue {
@@ -30,7 +30,8 @@ public:
 private:
     Guarded<files::Path> file;                                // whoever holds it writes
     std::shared_future<std::shared_ptr<const Releases>> stored;          // the start goes on while they are read
-    std::atomic<std::shared_ptr<const Releases>> newer;       // once something was recorded
+    mutable std::mutex moment;                                // guards the pointer only
+    std::shared_ptr<const Releases> newer;                    // once something was recorded
 };
 
 // Reads the documents that start-up needs, side by side. Others are read when they are first asked for.

@@ -182,8 +182,8 @@ TEST_CASE("a listing of texture packs takes nothing else") {
 }
 
 TEST_CASE("where the service has no store of its own, a package goes to the outside one") {
+    const std::string content = package();                    // the service looks at it until it ends
     Publisher publisher;
-    const std::string content = package();
     const auto chosen = publisher.choose(content);
     const auto build = publisher.reserve(chosen);
     publisher.service.script(token, [&](const support::Asked& asked) {
