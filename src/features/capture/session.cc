@@ -7,7 +7,6 @@
 #include "capture/replay.h"
 #include "launch/state.h"
 #include <algorithm>
-#include <thread>
 
 namespace capture {
 namespace {
@@ -121,10 +120,7 @@ Result<> Film::run() {
     if (is_replay()) folder = TRY(make_replay_folder(state.root, Uuid::random().text()));
     else recording.emplace(state, target, kind, options.audio);
     Result<> done;
-    while (done && !ending) {
-        done = pass();
-        if (done && !ending) std::this_thread::sleep_for(80ms);
-    }
+    for (Bell nobody; (done = pass()) && !ending;) nobody.wait(end, 80ms);
     stop_recorder();
     if (!is_replay()) {
         const auto kept = keep_recording();

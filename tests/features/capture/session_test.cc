@@ -204,7 +204,10 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
     player.close_overlay();
     REQUIRE(soon([&] { return player.has_phase("capturing"); }));
     CHECK(save() == "! Let the replay buffer run for at least two seconds before saving.");
-    REQUIRE(soon([&] { return player.has_ended(); }, std::chrono::seconds(60)));
+    REQUIRE(soon([&] {                                        // it is looked at more than a hundred times
+        player.launcher->look(R"("later":80)");
+        return player.has_ended();
+    }, std::chrono::seconds(60)));
     CHECK(player.message() == "The recorder stopped unexpectedly. ");
 
     CHECK(ends_with("echo no such window >&2; exit 1") == "The recorder stopped unexpectedly. no such window\n");

@@ -218,14 +218,18 @@ TEST_CASE("a service that lost the newest save does not put the one before in it
 TEST_CASE("a silent service keeps the game waiting for seconds only, and changes nothing") {
     SyncedMarine player;
     player.arrange(0, one, two, one);
-    player.service.script("GET /api/cloud-saves/status", {.fault = support::Reply::Fault::silent});
-    const auto before = std::chrono::steady_clock::now();
-    player.play();
-    CHECK(std::chrono::steady_clock::now() - before < 15s);
+    const std::string status = "GET /api/cloud-saves/status";
+    player.service.script(status, {.fault = support::Reply::Fault::silent});
+    const auto asked = player.service.asked(status).size();
+    const int start = player.launcher->begin("launch_game", R"({"gameId":"freedoom-1"})");
+    REQUIRE(soon([&] { return player.service.asked(status).size() > asked; }));
+    player.launcher->look(R"("later":8000)");
+    player.runner.started();
+    CHECK_FALSE(player.launcher->answer(start).starts_with("!"));
     CHECK(text_in(player.slot(0)) == one);
     CHECK(read_device_sync(player.data(), player.key).value().last->pending);
 
-    player.service.unscript("GET /api/cloud-saves/status");
+    player.service.unscript(status);
     write_text(player.slot(1), three);                        // what is made meanwhile goes up all the same
     player.launcher->look(R"("later":15000)");
     player.wait_for_cloud(1, three);
@@ -321,7 +325,7 @@ TEST_CASE("and when the sync is turned off and on again meanwhile") {
     player.runner.end();
     REQUIRE(soon([&] { return !player.service.asked(uploads).empty(); }));
     player.answer("set-device-sync", {{"enabled", false}});
-    const auto run_again = [&] { player.launcher->look(R"("later":60000)"), std::this_thread::sleep_for(1500ms); };
+    const auto run_again = [&] { player.launcher->look(R"("later":60000)"), std::this_thread::sleep_for(300ms); };
     run_again();
     player.service.unscript(uploads);
     player.answer("set-device-sync", {{"enabled", true}});
