@@ -116,7 +116,8 @@ async function runTests() {
         banner: {js: "import {webcrypto} from 'node:crypto'; globalThis.crypto ??= webcrypto;"},
     });
     const files = names.map(name => join(out, name.replace('.ts', '.mjs')));
-    const {status} = spawnSync(process.execPath, ['--enable-source-maps', '--test', ...files], {stdio: 'inherit'});
+    const {status} = spawnSync(process.execPath, ['--enable-source-maps', '--test', ...files],
+        {cwd: root, stdio: 'inherit'});
     await rm(out, {recursive: true});
     process.exitCode = status ?? 1;
 }

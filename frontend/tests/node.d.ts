@@ -8,5 +8,9 @@ declare module 'node:assert/strict' {
     export function rejects(promise: () => Promise<unknown>, error: object): Promise<void>;
     export function ok(value: unknown, message?: string): void;
 }
+declare module 'node:fs' {
+    export function readdirSync(folder: string, options: {recursive: true}): string[];
+    export function readFileSync(path: string, encoding: 'utf8'): string;
+}
 declare function setImmediate(act: () => void): void;
 declare const process: {env: Record<string, string | undefined>};

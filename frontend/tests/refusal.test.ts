@@ -24,6 +24,9 @@ test('a refusal that comes when the player has gone on, or scrolled on, is a mes
     const {path} = await import('../src/core/route');
     const {attempt} = await import('../src/parts/refusal');
     const {told} = await import('../src/parts/toast');
+    const {projects} = await import('../src/library/catalogue');
+    await import('../src/library/games');
+    projects.value = [{id: 'enigma', title: 'Enigma', category: 'Games', status: 'available'}];
     const pressed = {isConnected: false, closest: () => null} as unknown as Element;
     const refuse = (meanwhile: string) => attempt(pressed, async () => {
         path.value = meanwhile;
@@ -32,7 +35,7 @@ test('a refusal that comes when the player has gone on, or scrolled on, is a mes
     await refuse('/game/enigma/notes');
     deepEqual(told.value, []);
     await refuse('/game/uzdoom');
-    deepEqual(told.value.map(({text}) => text), ['enigma: The limit was reached.']);
+    deepEqual(told.value.map(({text}) => text), ['Enigma: The limit was reached.']);
     told.value = [];
     buttonTop = -100;
     await refuse('/game/uzdoom');

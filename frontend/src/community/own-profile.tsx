@@ -1,11 +1,10 @@
 import type {ComponentChildren} from 'preact';
 import {useEffect} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
-import {invoke} from '../core/api';
+import {invoke, listen} from '../core/api';
 import type {Audience, ProfileItem} from '../core/records';
 import {account, privateAddress} from '../core/state';
 import * as profile from '../library/own-profile';
-import {uploads} from '../marketplace/uploads';
 import {Button} from '../parts/button';
 import {Row} from '../parts/controls';
 import {ask, confirm, prepareClose} from '../parts/dialog';
@@ -63,8 +62,8 @@ function Tile({one: {title, audience}, small, large, more, remove}: TileProps) {
 
 /// What others see of the player's pictures and films, as far as it is for them.
 export function OwnProfile({title = 'On your profile'}) {
-    // The tag is a part of addresses.
-    const {answer, refusal, look} = useAnswer(profile.ownProfile, [uploads.value?.sessionTag]);
+    const {answer, refusal, look} = useAnswer(profile.ownProfile, []);
+    useEffect(() => listen('tolvu-native-account', look), []);    // films have new addresses then
     // The overlay adds to it while the page shows.
     useEffect(() => {
         addEventListener('focus', look);

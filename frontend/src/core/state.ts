@@ -84,6 +84,9 @@ const chosen = signal<Record<string, GamePreferences>>({});
 const keptChoicesOf = (gameId: string) => preferences.value?.games[gameId] ?? unchosen;
 export const choicesOf = (gameId: string) => chosen.value[gameId] ?? keptChoicesOf(gameId);
 
+/// How messages call a game. The library tells, which knows the catalogue too.
+export const titleOfGame = signal((gameId: string) => gameId);
+
 /// The address of the picture that the player gave a game, which changes with the picture; "cover" is the card at the
 /// size of lists. Offline nobody tells whether there is one.
 export function pictureOf(gameId: string, role: ArtworkRole | 'cover'): string | null {

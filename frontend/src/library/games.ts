@@ -2,7 +2,7 @@
 import {computed} from '@preact/signals';
 import {keepEqual} from '../core/equal';
 import type {Activity, Collection, CollectionRules, Entry, GamePreferences, Settings, WebGame} from '../core/records';
-import {choicesOf, collections, entries, entryOf, preferences, webGameOf} from '../core/state';
+import {choicesOf, collections, entries, entryOf, preferences, titleOfGame, webGameOf} from '../core/state';
 import {noLaterThanNow} from '../core/words';
 import {projectOf, type Project} from './catalogue';
 
@@ -33,6 +33,8 @@ export function gameOf(id: string): Game {
     known.set(id, game);
     return game;
 }
+
+titleOfGame.value = gameId => gameOf(gameId).title;
 
 /// A game of the player's own that was removed, and a web game that was unpinned, leave only his choices.
 export const isThere = ({entry, web, project}: Game) => !!(entry || web || project);

@@ -117,6 +117,10 @@ export const stopGame = (gameId: string) => invoke('stop_game', {gameId}).catch(
 /// What the gaming browser is called among the running games.
 export const gamingBrowser = 'tolvu-web-browser';
 
+export const clearGamingBrowser = () => confirm('Clear the gaming browser?',
+    'Sign-ins and scores of all that you opened by its address are deleted. Pinned games keep theirs.', 'Clear',
+    () => invoke('web_gaming_clear_data', {clearHistory: true, clearSessionStorage: true}));
+
 /// For a launch profile that was made for another version, or is gone.
 const profileRemedy = (gameId: string) => leadTo(`/game/${gameId}/launch`, 'Launch options');
 

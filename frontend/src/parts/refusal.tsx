@@ -2,9 +2,8 @@ import {signal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal as Refused, Remedy} from '../core/api';
 import {page} from '../core/route';
-import {player, refresh} from '../core/state';
+import {player, refresh, titleOfGame} from '../core/state';
 import {joined} from '../core/words';
-import {gameOf} from '../library/games';
 import {explained} from './advice';
 import {placeBelow, placeBeside} from './place';
 import {tell} from './toast';
@@ -43,7 +42,7 @@ export async function attempt(control: Element, act: () => unknown, from = page.
         const {message: text, remedy, gameId} = await explained(refusal as Refused);
         const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
-        else announce({text: joined(': ', gameId && gameOf(gameId).title, text), remedy});
+        else announce({text: joined(': ', gameId && titleOfGame.value(gameId), text), remedy});
         const asked = control.closest('dialog')?.querySelector<HTMLInputElement>('input[autofocus]');
         if (asked?.value === '') asked.focus();               // most likely that is what was missed
     }

@@ -8,12 +8,11 @@ import type {WebVisit} from '../core/records';
 import {account, webGaming} from '../core/state';
 import {ago} from '../core/words';
 import {gameOf} from '../library/games';
-import {gamingBrowser, isPrivate, openAddress, stopGame} from '../library/play';
+import {clearGamingBrowser, gamingBrowser, isPrivate, openAddress, stopGame} from '../library/play';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {attempt} from '../parts/refusal';
 import {Covers} from './game-list';
-import {clearWebGames} from './settings/web-games';
 import {pinWebGame} from './web-game-form';
 import './web-games.css';
 
@@ -82,7 +81,7 @@ function OtherSignIns() {
         <div class="web-welcome" role="status">
             <p>Another player was here before you. Sites may still be signed in as them.</p>
             <div class="buttons">
-                <Button onClick={clearWebGames}>Clear…</Button>
+                <Button onClick={clearGamingBrowser}>Clear…</Button>
                 <Button kind="quiet" onClick={() => setGuest(now)}>Keep them</Button>
             </div>
         </div>

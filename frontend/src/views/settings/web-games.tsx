@@ -2,9 +2,9 @@ import type {ComponentChildren} from 'preact';
 import {invoke} from '../../core/api';
 import type {GpuProfile} from '../../core/records';
 import {changeRecord, webGaming} from '../../core/state';
+import {clearGamingBrowser} from '../../library/play';
 import {Button} from '../../parts/button';
 import {Row, Select, Setting, Switch} from '../../parts/controls';
-import {confirm} from '../../parts/dialog';
 
 const save = (change: Partial<GpuProfile>) =>
     changeRecord(() => invoke('web_gaming_save_profile', {profile: {...webGaming.value!.profile, ...change}}));
@@ -24,10 +24,6 @@ const scales: [GpuProfile['qualityPreset'], string][] = [
     ['native-aa', 'All of it'], ['ultra-quality', '77 %'], ['quality', '67 %'], ['balanced', '58 %'],
     ['performance', '50 %'],
 ];
-
-export const clearWebGames = () => confirm('Clear the gaming browser?',
-    'Sign-ins and scores of all that you opened by its address are deleted. Pinned games keep theirs.', 'Clear',
-    () => invoke('web_gaming_clear_data', {clearHistory: true, clearSessionStorage: true}));
 
 export function WebGameSettings() {
     const {autoAttachUpscaler, qualityPreset} = webGaming.value!.profile;
@@ -50,7 +46,7 @@ export function WebGameSettings() {
             )}
             <Row label="Video super resolution" hint="Sharper streams. The browser has it on Windows only." />
             <Row label="Gaming browser" hint="Your visits, and what the sites keep">
-                <Button onClick={clearWebGames}>Clear…</Button>
+                <Button onClick={clearGamingBrowser}>Clear…</Button>
             </Row>
         </section>
     );
