@@ -38,8 +38,10 @@ struct SyncedMarine : Marine {
         return "";
     }
     void wait_for_cloud(Slot number, const std::string& save) {
-        launcher->look(R"("later":3000)");                    // then the next look at the saves is due
-        REQUIRE(soon([&] { return in_cloud(number) == sha256_hex(save); }));
+        REQUIRE(soon([&] {
+            launcher->look(R"("later":1000)");                // each look at the saves comes at once
+            return in_cloud(number) == sha256_hex(save);
+        }));
     }
     // How things stand as if that had happened before: the save here, the one in the cloud, and the agreed one.
     void arrange(Slot number, const std::string& here, const std::string& cloud, const std::string& base) {
