@@ -7,17 +7,26 @@
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/entry_view.h"
+#include "manage/web_gaming_view.h"
 #include "notifications/history.h"
 #include "notifications/refresh.h"
 #include "preferences/discovery.h"
 #include "preferences/document.h"
 #include "storage/state.h"
-#include "web_gaming/view.h"
 #include <algorithm>
 #include <fmt/ranges.h>
 
 using namespace commands;
 using json::defaulted, json::required;
+using upscaler::Upscaler;
+
+// The library can be shown without one.
+template <> struct commands::Supply<Upscaler*> {
+    Upscaler* upscaler = nullptr;
+    bool find(Invocation& call) { return upscaler = call.states.find<Upscaler>(), true; }
+    Result<> hold() { return {}; }
+    Upscaler* give() { return upscaler; }
+};
 
 namespace {
 
@@ -53,7 +62,7 @@ struct Snapshot {
     std::optional<std::string> warning;
     files::Path storage;                                      // the main library's folder
     std::vector<launch::PreparationStatus> preparations;
-    web_gaming::View web_gaming;
+    manage::WebGamingView web_gaming;
     std::optional<Revisions> revisions;                       // for a page that names those that it has
     static const json::Record table;
 };
@@ -96,7 +105,8 @@ std::optional<std::string> warning_of(const Core& core) {
     return all.empty() ? std::nullopt : std::optional(fmt::format("{}", fmt::join(all, " ")));
 }
 
-Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, std::optional<Revisions> known) {
+Result<Snapshot> snapshot(Store& store, Upscaler* upscaler, std::optional<bool> include_releases,
+                          std::optional<Revisions> known) {
     notifications::refresh_notification_history(store);
     auto core = TRY(store.lock());
     Snapshot now{.discovery_owner = TRY(account::discovery_account_key(*core))};
@@ -120,7 +130,7 @@ Result<Snapshot> snapshot(Store& store, std::optional<bool> include_releases, st
     now.running = launch::running_games(*core);
     now.preparations = launch::preparations(*core);
     now.warning = warning_of(*core);
-    now.web_gaming = web_gaming::build_web_gaming_snapshot(*core);
+    now.web_gaming = manage::build_web_gaming_snapshot(*core, upscaler);
     now.storage = core->storage->locations.main_root;
     core.release();
 

@@ -91,10 +91,7 @@ public:
         states.add(upscaler, tools, updates, restart, build_uploads, marketplace_changes);
         states.add<commands::Account>(account);
         states.add<enhancer::Sdk>(upscaler);
-        if (auto core = store.lock()) {
-            upscaler.push_profile((*core)->web_gaming->stored->profile);
-            (*core)->web_gaming->upscaler = [this] { return upscaler.upscaler_status(); };
-        }
+        if (auto core = store.lock()) upscaler.push_profile((*core)->web_gaming->stored->profile);
         shell.serve(std::string(preferences::picture_addresses), [this](auto& asked, auto answer) {
             pictures.run([this, asked, answer] { answer(show_picture(asked)); });
         });

@@ -51,7 +51,7 @@ struct State {
     std::map<std::string, TrackedGame, std::less<>> games;
     std::map<std::string, Preparation, std::less<>> preparations;
     std::map<std::string, PreparationStatus, std::less<>> ended_preparations;    // the last one of each game
-    std::vector<preferences::PlayReport> unwritten;           // of games that have ended
+    std::vector<preferences::PlayReport> unwritten;           // that the preferences could not take yet
     std::optional<std::string> time_failure;                  // why the last minutes are not in the player's history
     std::optional<std::string> preparation_failure;           // why data that was made does not count
 };

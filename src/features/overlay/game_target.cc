@@ -6,7 +6,6 @@
 #include "library/document.h"
 #include "library/game_folder.h"
 #include "web_gaming/settings.h"
-#include "web_gaming/view.h"
 #include <algorithm>
 
 namespace overlay {

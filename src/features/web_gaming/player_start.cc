@@ -10,7 +10,6 @@
 #include "web_gaming/player.h"
 #include "web_gaming/settings.h"
 #include "web_gaming/variables.h"
-#include "web_gaming/view.h"
 #include <unistd.h>
 
 namespace web_gaming {

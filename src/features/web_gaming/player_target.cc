@@ -7,7 +7,6 @@
 #include "web_gaming/settings.h"
 #include "web_gaming/site_data.h"
 #include "web_gaming/variables.h"
-#include "web_gaming/view.h"
 #include <algorithm>
 #include <fmt/format.h>
 

@@ -7,6 +7,9 @@
 // Web games: how the gaming browser draws them, which ones the player pinned, and where the player has been.
 namespace web_gaming {
 
+// The game identifier under which the gaming browser runs.
+inline constexpr std::string_view browser_id = "tolvu-web-browser";
+
 enum class UpscalerTier : std::uint8_t { automatic, dlss5_neural, dlss4_transformer, spatial_fsr, native_only };
 enum class QualityPreset : std::uint8_t { native_aa, ultra_quality, quality, balanced, performance };
 enum class NeuralPreset : std::uint8_t { off, natural, balanced, cinematic, custom };

@@ -2,7 +2,6 @@
 #include "base/owned.h"
 #include "base/address.h"
 #include "store/document.h"
-#include "upscaler/records.h"
 #include "web_gaming/records.h"
 #include <optional>
 
@@ -16,7 +15,6 @@ bool is_pinned_id(std::string_view id);                       // not whether the
 struct State {
     store::Document<Settings> stored;
     std::string playground = {};                              // the address of Tolvu's own web game
-    std::function<Result<upscaler::Status>()> upscaler = {};  // tells how it stands
     std::optional<std::uint64_t> no_window_at = {};           // when a browser last ended before it had one, in Unix ms
     const PinnedGame* pinned(std::string_view id) const;
 };

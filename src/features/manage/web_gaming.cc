@@ -1,4 +1,4 @@
-#include "core/core.h"
+#include "manage/web_gaming_view.h"
 #include "preferences/games.h"
 #include "storage/busy.h"
 #include "upscaler/automatic.h"
@@ -6,21 +6,21 @@
 #include "web_gaming/settings.h"
 #include "web_gaming/site_data.h"
 #include "web_gaming/tuning.h"
-#include "web_gaming/view.h"
 
 using namespace commands;
 
-namespace web_gaming {
+namespace manage {
 namespace {
 
+using namespace web_gaming;
 using std::optional, std::string;
 using upscaler::Upscaler;
 
-Result<View> web_gaming_save_profile(Core& core, Upscaler& upscaler, GpuProfile profile) {
+Result<WebGamingView> web_gaming_save_profile(Core& core, Upscaler& upscaler, GpuProfile profile) {
     const auto before = core.web_gaming->stored->profile.sharpness;
     TRY(replace_web_gaming_profile(*core.web_gaming, profile));
     if (profile.sharpness != before) (void)upscaler.set_live_sharpness(profile.sharpness);
-    return build_web_gaming_snapshot(core);
+    return build_web_gaming_snapshot(core, &upscaler);
 }
 
 // A pinned game shows in the library. It stays pinned where that cannot be noted.
@@ -44,7 +44,8 @@ Result<> web_gaming_remove_game(Store& store, string id, optional<bool> clear_si
     return clear_site_data.value_or(false) ? clear_browser_storage(data_folder, id) : Result<>();
 }
 
-Result<View> web_gaming_clear_data(Store& store, bool clear_history, bool clear_session_storage) {
+Result<WebGamingView> web_gaming_clear_data(Store& store, Upscaler& upscaler, bool clear_history,
+                                            bool clear_session_storage) {
     if (clear_session_storage) {
         auto core = TRY(store.lock());
         TRY(storage::ensure_game_not_busy(*core, browser_id));
@@ -54,7 +55,7 @@ Result<View> web_gaming_clear_data(Store& store, bool clear_history, bool clear_
     }
     auto core = TRY(store.lock());
     if (clear_history) TRY(clear_web_gaming_history(*core->web_gaming));
-    return build_web_gaming_snapshot(*core);
+    return build_web_gaming_snapshot(*core, &upscaler);
 }
 
 Result<std::uint32_t> web_gaming_open_url(Core& core, Upscaler& upscaler, string url, optional<string> title,
@@ -71,15 +72,15 @@ Result<std::uint32_t> launch_browser_game(Core& core, Upscaler& upscaler, string
 }
 
 using Byte = optional<std::uint8_t>;
-Result<View> web_gaming_upscaler_tune(Core& core, Upscaler& upscaler, Byte sharpness, optional<NeuralPreset> preset,
-                                      Byte intensity, Byte local_tone, Byte structure, Byte skin_hud_protect,
-                                      optional<bool> split) {
+Result<WebGamingView> web_gaming_upscaler_tune(Core& core, Upscaler& upscaler, Byte sharpness,
+                                               optional<NeuralPreset> preset, Byte intensity, Byte local_tone,
+                                               Byte structure, Byte skin_hud_protect, optional<bool> split) {
     const GpuProfile& profile = core.web_gaming->stored->profile;
     const GpuProfile next =
         tuned(profile, {sharpness, preset, intensity, local_tone, structure, skin_hud_protect, split});
     upscaler.push_profile(next, sharpness.has_value());
     if (next != profile) TRY(replace_web_gaming_profile(*core.web_gaming, next));
-    return build_web_gaming_snapshot(core);
+    return build_web_gaming_snapshot(core, &upscaler);
 }
 
 constexpr Command rows[] = {
@@ -101,4 +102,4 @@ constexpr Command rows[] = {
 }
 
 extern const std::span<const Command> web_gaming_commands;
-constinit const std::span<const Command> web_gaming_commands = web_gaming::rows;
+constinit const std::span<const Command> web_gaming_commands = manage::rows;
