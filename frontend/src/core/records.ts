@@ -675,6 +675,7 @@ export interface LauncherUpdate {
     total: number | null;
     checkedAt: number | null;
     error: string | null;
+    errorCode?: string;
     /// What the player has to end before the launcher can restart.
     restartBlocked: string | null;
 }

@@ -35,9 +35,7 @@ constinit const json::Record GitHubRelease::table = {"GitHubRelease", json::leni
 
 namespace {
 
-constexpr const char* nothing_published =
-    "The developer has not published a release on this project's selected channel yet.";
-constexpr const char* nothing_fitting = "No downloadable build on this channel.";
+constexpr const char* missing_release = "missing_release";
 constexpr std::size_t most_assets = 30;
 constexpr int most_pages = 10;                                // the host answers 60 questions an hour
 
@@ -83,7 +81,8 @@ Result<GitHubAnswer> get_github_json(net::Client& client, std::string address, D
     if (head.status == 403 || head.status == 429)
         return fail("GitHub's public request limit was reached. Cached release information is still available.");
     if (head.status == 404)
-        return fail(nothing_published);
+        return fail("The developer has not published a release on this project's selected channel yet.",
+                    missing_release);
     if (!head.good()) return fail(fmt::format("GitHub returned HTTP {}.", head.status));
     auto body = stream->rest();
     if (!body && body.error() == net::Failure::too_large) return fail("Release metadata exceeds its size limit.");
@@ -219,10 +218,10 @@ Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view g
         if (auto* found = pick_feed_release(page, *recipe)) return release_info_from_github(game, *found);
         if (channel == Channel::prerelease || !answer.has_next_page) break;
     }
-    return fail(nothing_fitting);
+    return fail("No downloadable build on this channel.", missing_release);
 }
 
-bool is_missing_release(const Error& refusal) { return is_one_of(refusal.text, {nothing_published, nothing_fitting}); }
+bool is_missing_release(const Error& refusal) { return refusal.code == missing_release; }
 
 Result<ReleaseInfo> fetch_tagged_release(net::Client& client, std::string_view game, std::string_view tag,
                                          Deadline end) {

@@ -153,6 +153,7 @@ Result<std::optional<Remote>> send_save(Sync& sync, Slot slot, SlotPlan& plan, c
             const auto told = ask_for_slot(sync, slot).value_or(std::nullopt);         // perhaps with its time
             return told && told->revision == saved->revision ? told : saved;
         }
+        // The service tells this by its words only.
         const bool has_changed = answer.error().text.contains("cloud save changed");
         if (!has_changed || is_second) return std::unexpected(answer.error());
 

@@ -8,8 +8,7 @@
 namespace self_update {
 namespace {
 
-constexpr const char* wrongly_signed =
-    "This update did not pass signature verification. Your app is unchanged; please report this release.";
+constexpr const char* wrongly_signed = "wrongly_signed";
 
 std::unexpected<Error> failure_of(net::Failure failure) {
     if (failure == net::Failure::too_large) return fail("This tester package exceeds the supported size.");
@@ -40,7 +39,9 @@ Result<std::string> download_tester_package(const Download& download, const std:
         download.progress(package.size(), total);
     }
     if (package.empty()) return fail("The update download was incomplete. Check again to retry.");
-    if (!is_signed(download.client.endpoints(), download.release, package)) return fail(wrongly_signed);
+    if (!is_signed(download.client.endpoints(), download.release, package))
+        return fail("This update did not pass signature verification. Your app is unchanged; please report this "
+                    "release.", wrongly_signed);
     return package;
 }
 
@@ -69,7 +70,7 @@ Result<std::string> download_with_fallback(const Download& download, const Addre
     TRY(download.may_go_on());
     auto second = download_tester_package(download, addresses.fallback);
     TRY(download.may_go_on());
-    return !second && first.error().text == wrongly_signed ? first : second;
+    return !second && first.error().code == wrongly_signed ? first : second;
 }
 
 }

@@ -15,6 +15,7 @@ constinit const json::Record Status::table = {"UpdateStatus", json::strict, {
     required("total", &Status::total),
     required("checkedAt", &Status::checked_at),
     required("error", &Status::error),
+    required("errorCode", &Status::error_code).unless_empty(),
     required("restartBlocked", &Status::restart_blocked),
     required("offline", &Status::offline)}};
 

@@ -20,6 +20,7 @@ struct Status {
     std::optional<std::uint64_t> total;
     std::optional<std::uint64_t> checked_at;                  // Unix ms
     std::optional<std::string> error;
+    std::string error_code;
     std::optional<std::string> restart_blocked;               // what the player has to end first
     bool offline = false;
     bool operator==(const Status&) const = default;

@@ -115,7 +115,7 @@ bool is_signed(const net::Endpoints& endpoints, const Release& release, std::str
 
 Result<> ensure_updater_available(const net::Endpoints& endpoints, const files::Path& program) {
     if (!maintainer(endpoints) || ::access(program.parent_path().c_str(), W_OK) != 0)
-        return fail("The tester updater is unavailable.");
+        return fail("The tester updater is unavailable.", "no_updater");
     return {};
 }
 

@@ -1,4 +1,5 @@
 #include "self_update/updates.h"
+#include "base/text.h"
 #include "base/turn.h"
 #include "base/version.h"
 #include "community/chat_window.h"
@@ -19,6 +20,7 @@ using namespace std::chrono_literals;
 
 constexpr auto between_looks = 900s;
 constexpr auto between_notices = 220ms;
+constexpr const char* paused = "paused";                      // the code of a refusal that is no failure
 
 // Unless the player chose otherwise it looks by itself.
 bool is_automatic(const Path& folder) {
@@ -77,11 +79,12 @@ void LauncherUpdates::mark_ready(const StagedUpdate& update) {
     });
 }
 
-void LauncherUpdates::mark_failed(std::string message) {
+void LauncherUpdates::mark_failed(Error failure) {
     change([&](Status& now) {
-        const bool is_paused = message.starts_with("Update download paused");
+        const bool is_paused = is_one_of(failure.code, {paused, "offline"});
         now.status = is_paused ? Step::paused : Step::error;
-        now.error = is_paused ? std::nullopt : std::optional(std::move(message));
+        now.error = is_paused ? std::nullopt : std::optional(std::move(failure.text));
+        now.error_code = std::move(failure.code);
     });
 }
 
@@ -155,7 +158,7 @@ void LauncherUpdates::run_update_cycle(Wanted wish) {
     if (is_busy.exchange(true)) return;
     const Turn turn{is_busy};
     try {
-        if (auto done = look_and_fetch(wish); !done) mark_failed(std::move(done.error().text));
+        if (auto done = look_and_fetch(wish); !done) mark_failed(std::move(done.error()));
     } catch (const std::exception&) {
         const auto fetched = state.read([](const Status& now) { return now.status == Step::downloading; });
         mark_failed(fetched.value_or(false) ? "The update download was interrupted."
@@ -165,7 +168,7 @@ void LauncherUpdates::run_update_cycle(Wanted wish) {
 }
 
 Result<> LauncherUpdates::check_download_pause(std::uint64_t started) {
-    if (generation != started) return fail("Update download paused. Check again to retry.");
+    if (generation != started) return fail("Update download paused. Check again to retry.", paused);
     return ensure_online(around.store, "Update download paused in offline mode. Check again when online.");
 }
 

@@ -59,7 +59,7 @@ private:
     Result<> check_download_pause(std::uint64_t started);
     template <class F> void change(F&& edit);                 // nothing when the lock is broken
     void mark_ready(const StagedUpdate& update);
-    void mark_failed(std::string message);
+    void mark_failed(Error failure);
 
     const Surroundings around;
     const Path folder;

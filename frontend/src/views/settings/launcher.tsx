@@ -11,7 +11,7 @@ import {MarkedText} from '../../parts/marked-text';
 import {quit, restartToUpdate} from '../../session/quit';
 
 /// Where the launcher cannot write its own program, or knows nobody whose versions count.
-const unavailable = 'The tester updater is unavailable.';
+const isUnavailable = ({error, errorCode}: LauncherUpdate) => !!error && errorCode === 'no_updater';
 const reason = 'Whoever installed Tolvu here updates it: you may not change its folder, or it was built without a key '
     + 'for updates.';
 
@@ -26,7 +26,7 @@ function told(now: LauncherUpdate): string {
         case 'ready': return joined(' ', `Version ${now.version} is ready.`, now.restartBlocked ?? '');
         case 'installing': return 'Restarting…';
         case 'paused': return 'The download of the next version is paused.';
-        case 'error': return joined(' ', now.error!, now.error === unavailable && reason);
+        case 'error': return joined(' ', now.error!, isUnavailable(now) && reason);
         case 'offline': return 'Looks for newer versions when offline mode is off.';
         case 'idle': return '';
     }
@@ -50,7 +50,7 @@ function Version({now}: {now: LauncherUpdate}) {
 }
 
 export function LauncherSettings() {
-    const now = settings.value!, next = update.value, canUpdate = next && next.error !== unavailable;
+    const now = settings.value!, next = update.value, canUpdate = next && !isUnavailable(next);
     useEffect(() => watch(1, () => lookAtUpdate().catch(() => {})), []);
     const flip = (automatic: boolean) => invoke('launcher_update_preferences', {automatic}).then(lookAtUpdate);
     return (
