@@ -210,7 +210,7 @@ test('a question that comes from elsewhere leaves the open dialog to the player,
 async function learn(news: object) {
     const {refresh} = await import('../src/core/state');
     const snapshot = {
-        preferences: {settings: {}, games: {}, activity: {}}, entries: [], running: [], downloads: [], preparations: [],
+        preferences: {settings: {}, games: {}, activity: {}}, entries: [], running: [], downloads: [],
         notifications: {items: [], enabled: {downloads: true}}, webGaming: {pinnedGames: []}, releases: null, ...news,
     };
     Object.assign(globalThis, {fetch: async () => new Response(JSON.stringify(snapshot))});

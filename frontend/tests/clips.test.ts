@@ -6,7 +6,7 @@ import {moveEnd, moveStart, openFilm, readPosition} from '../src/library/clips';
 /// A core that answers when the test lets it.
 const asked: {clip: {start: number; end: number}; answer: (text: string, code?: string) => void}[] = [];
 const core: typeof fetch = (address, init) => new Promise(done => {
-    if (String(address).endsWith('cancel_library_move')) {
+    if (String(address).endsWith('end_operation')) {
         asked.at(-1)!.answer('The action was interrupted. Please try again.');
         return done(Response.json(null));
     }

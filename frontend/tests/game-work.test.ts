@@ -3,7 +3,7 @@ import {test} from 'node:test';
 import type {GameWork} from '../src/core/records';
 
 const work: GameWork = {
-    gameId: 'custom-boats', kind: 'backup', state: 'running', began: 1, done: 2, total: 8, message: '',
+    gameId: 'custom-boats', kind: 'backup', state: 'running', began: 1, seconds: 0, done: 2, total: 8, message: '',
     operation: 'custom-boats', canCancel: true,
 };
 /// What the core does, and what it answers to the page that began a backup.

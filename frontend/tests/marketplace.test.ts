@@ -248,8 +248,8 @@ test('previews are installed one after another, and one that was ended is no ref
             begun.push(target.publicationId);
             return new Promise((_, end) => pending.push(text => end(new Error(text))));
         },
-        cancel_library_move: ({gameId}) => {
-            equal(gameId, 'private-preview:a');
+        end_operation: ({name}) => {
+            equal(name, 'private-preview:a');
             hear('a');
             equal(standing(works.value.a), 'Stopping…');
             pending[0]('It was interrupted.');
@@ -281,8 +281,8 @@ test('previews are installed one after another, and one that was ended is no ref
     // Whoever signs out leaves nothing for which the next player would have to wait.
     const hanging = [install(target('e')), install(target('f'))], ended: string[] = [];
     await pause();
-    answers.cancel_library_move = ({gameId}) => {
-        ended.push(gameId);
+    answers.end_operation = ({name}) => {
+        ended.push(name);
         pending[3]('It was interrupted.');
     };
     await stopAllWork();
@@ -294,7 +294,7 @@ test('previews are installed one after another, and one that was ended is no ref
 /// What the core tells while these previews are played.
 const libraryWhile = (played: string[]) => ({
     running: played.map(id => ({gameId: `private-preview:${id}`, seconds: 1})),
-    preferences: {}, downloads: [], preparations: [],
+    preferences: {}, downloads: [],
 });
 
 test('a preview that is taken back stays where it can be stopped, as long as it is played', async () => {

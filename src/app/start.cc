@@ -39,7 +39,6 @@
 #include "self_update/activation.h"
 #include "self_update/restart.h"
 #include "shell/configuration.h"
-#include "storage/mover.h"
 #include "storage/unfinished.h"
 #include "store/state_files.h"
 #include "cloud/layout_sync.h"
@@ -86,7 +85,7 @@ public:
         if (auto token = launch::parse_shortcut_arguments(arguments)) shortcuts.add(*token);
         states.add(shell, store, client, vault, connection, account, site);
         states.add(pages, chat, shortcuts, tray_menu, overlay, pinned_note, captures);
-        states.add(mover, charts, media, uploads, sync, remote_installs, cloud_saves,
+        states.add(background, charts, media, uploads, sync, remote_installs, cloud_saves,
                    pack_reports, mod_changes, mod_operations, previews, player, enhancer_work);
         states.add(upscaler, tools, updates, restart, build_uploads, marketplace_changes);
         states.add<commands::Account>(account);
@@ -173,7 +172,6 @@ private:
         while (bell.wait(stop, std::chrono::seconds(1))) {
             auto core = store.lock();
             if (!core) return;                                // nothing works any more until the next start
-            launch::collect_finished_preparations(**core);
             launch::watch_tracked_games(**core);
             core->release();
             notifications::refresh_notification_history(store);
@@ -194,7 +192,7 @@ private:
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};
-    storage::Mover mover{store, shell};
+    Background background;                                    // moves of games, and making their data
     cloud::SyncLock sync;
     uploads::Uploads uploads;
     publishing::BuildUploads build_uploads;

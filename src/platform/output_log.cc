@@ -14,19 +14,17 @@ OutputLog::OutputLog(files::File log, std::uint64_t most) : file(std::move(log))
 
 void OutputLog::connect(Command& command) const { command.output = command.errors = pipe.to.fd(); }
 
-bool OutputLog::follow(const Process& program) {
-    const auto end = std::make_shared<files::File>(::pidfd_open(pid_t(program.id().pid), 0));
-    return pipe.from && *end && writer.start("tolvu-output", [this, end](std::stop_token stop) {
-        constexpr int patience = 500;                         // milliseconds, in which a request to stop is noticed
-        pollfd waiting[] = {{pipe.from.fd(), POLLIN, 0}, {end->fd(), POLLIN, 0}};
-        while (!waiting[1].revents && !stop.stop_requested()) {
-            ::poll(waiting, 2, patience);
-            if (waiting[0].revents) pass_on();
-        }
-        int left = 0;                                         // what it said last
-        ::ioctl(pipe.from.fd(), FIONREAD, &left);
-        for (std::size_t passed = 1; left > 0 && passed > 0; left -= int(passed)) passed = pass_on();
-    });
+void OutputLog::follow(const Process& program, const std::stop_token& stop) {
+    constexpr int patience = 500;                             // milliseconds, in which a request to stop is noticed
+    const files::File end(::pidfd_open(pid_t(program.id().pid), 0));
+    pollfd waiting[] = {{pipe.from.fd(), POLLIN, 0}, {end.fd(), POLLIN, 0}};
+    while (!waiting[1].revents) {
+        if (::poll(waiting, 2, patience) == 0 && stop.stop_requested()) break;
+        if (waiting[0].revents) pass_on();
+    }
+    int left = 0;                                             // what it said last
+    ::ioctl(pipe.from.fd(), FIONREAD, &left);
+    for (std::size_t passed = 1; left > 0 && passed > 0; left -= int(passed)) passed = pass_on();
 }
 
 std::size_t OutputLog::pass_on() {

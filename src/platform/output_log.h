@@ -1,7 +1,7 @@
 #pragma once
-#include "base/workers.h"
 #include "files/pipe.h"
 #include "platform/processes.h"
+#include <stop_token>
 
 namespace platform {
 
@@ -11,16 +11,14 @@ class OutputLog {
 public:
     OutputLog(files::File file, std::uint64_t most);          // bytes
     void connect(Command& command) const;                     // from then on its program speaks to this
-    // To its end. False when the system refuses that.
-    bool follow(const Process& program);
-    bool is_complete() const { return !writer.running(); }
+    // Until the program has ended, or stays although it was told to stop.
+    void follow(const Process& program, const std::stop_token& stop);
 
 private:
     std::size_t pass_on();
     files::File file;
     files::Pipe pipe;
     std::uint64_t room;
-    Worker writer;
 };
 
 }

@@ -98,7 +98,7 @@ TEST_CASE("an archive can be dropped while it is taken apart, and afterwards") {
     const int preparation = player.launcher->begin("mod_profile_prepare_import", night);
     const auto progress = json::read<Value>(player.launcher->event("tolvu-mod-progress")).value();
     const std::string game = *progress.find<std::string>("gameId");
-    CHECK(player("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", game)) == "null");
+    CHECK(player("end_operation", fmt::format(R"({{"name":"{}"}})", game)) == "null");
     CHECK(player.launcher->answer(preparation) == "! The mod import was stopped.");
     CHECK(std::filesystem::is_empty(imports));
 

@@ -84,7 +84,6 @@ export type Commands = {
     choose_game_cartridge: (args: OneGame) => number | null;
     stop_game: (args: OneGame) => null;
     prepare_original_data: (args: OneGame) => number | null;
-    cancel_preparation: (args: OneGame) => null;
     install_diablo_shareware: () => string;
     install_rigel_shareware: () => string;
     lacks_free_episode: (args: OneGame) => boolean;
@@ -329,7 +328,7 @@ export type Commands = {
     back_up_game_files: (args: OneGame) => string | null;
     back_up_portable_game: (args: OneGame) => string | null;
     restore_game_files: () => string | null;
-    cancel_library_move: (args: OneGame) => null;
+    end_operation: (args: {name: string}) => null;
     game_work: () => GameWork[];
 
     desktop_api_connect: (args: {gameId?: string}) => ToolAccess;

@@ -236,14 +236,6 @@ export interface RunningGame {
     seconds: number;
 }
 
-/// The player's own disc image becomes a game's data, or has.
-export interface Preparation {
-    gameId: string;
-    status: 'preparing' | 'complete' | 'failed';
-    seconds: number;
-    message: string;
-}
-
 export interface ReleaseAsset {
     id: number;
     name: string;
@@ -458,7 +450,6 @@ export interface Snapshot {
     running: RunningGame[];
     downloads: Job[];
     releases: Record<string, Release> | null;
-    preparations: Preparation[];
     warning: string | null;
     revisions: Revisions;
     webGaming: WebGaming;
@@ -484,6 +475,8 @@ export interface GameWork {
     kind: WorkKind;
     state: 'running' | 'complete' | 'cancelled' | 'failed';
     began: number;
+    /// That it has taken.
+    seconds: number;
     done: number;
     total: number;
     message: string;

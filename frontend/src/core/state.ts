@@ -52,9 +52,6 @@ export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
 export const webGaming = part(from => from.webGaming, null);
 export const webGameOf = computed(() => new Map(webGaming.value?.pinnedGames.map(game => [game.id, game])));
-export const preparations = part(from => from.preparations, []);
-/// The last one of a game.
-export const preparationOf = computed(() => byGame(preparations.value));
 export const progress = part(
     from => from.automaticProgress, {unlocked: {}, sources: {}, status: {}, cloudMessage: ''});
 export const notices = part(from => from.notifications.items, []);
@@ -186,8 +183,7 @@ export async function checkRelease(gameId: string): Promise<Release> {
     return release;
 }
 
-const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing)
-    || preparations.value.some(({status}) => status === 'preparing'));
+const isMoving = computed(() => running.value.length > 0 || downloads.value.some(isGoing));
 
 /// The core sends no event for the library, so the pages ask: every second while something moves, else now and then.
 function watchLibrary(): () => void {

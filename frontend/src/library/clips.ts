@@ -105,7 +105,7 @@ function playClip(film: Capture, at: Signal<number>, clip: Signal<ClipRange>) {
     const stop = () => {
         if (!wanted.value) return;
         wanted.value = null;
-        void invoke('cancel_library_move', {gameId: film.id}).catch(() => {}); // it may be there by now
+        void invoke('end_operation', {name: film.id}).catch(() => {});     // nobody waits for it any more
     };
     const play = async () => {
         const {start, end} = clip.value, before = played.value;

@@ -40,7 +40,7 @@ export async function exportCapture({id, gameId, kind}: Capture, clip?: ClipRang
 export async function stopExport() {
     isStopped = true;                                         // the export may answer first
     try {
-        await invoke('cancel_library_move', {gameId: saving.value!.gameId});
+        await invoke('end_operation', {name: saving.value!.gameId});
     } catch (refused) {
         isStopped = false;
         throw refused;

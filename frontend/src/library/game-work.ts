@@ -4,7 +4,7 @@ import {invoke, listen} from '../core/api';
 import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import type {GameWork, WorkKind} from '../core/records';
-import {jobOf, runningOf} from '../core/state';
+import {jobOf, refresh, runningOf} from '../core/state';
 import {watch} from '../core/watch';
 import {joined, naming, size} from '../core/words';
 import {gameOf} from './games';
@@ -15,8 +15,12 @@ export const going = computed(() => (works.value ?? []).filter(({state}) => stat
 export const lastWork = (gameId: string, kind: WorkKind) =>
     works.value?.find(work => work.gameId === gameId && work.kind === kind);
 
-const askForWork = keepLatest(works, async () =>
-    (await invoke('game_work')).map(work => ({...work, message: naming(work.message, work.code)})));
+const askForWork = keepLatest(works, async () => {
+    const latest = (await invoke('game_work')).map(work => ({...work, message: naming(work.message, work.code)}));
+    const hasEnded = ({began}: GameWork) => latest.some(work => work.began === began && work.state !== 'running');
+    if (going.peek().some(hasEnded)) await refresh();         // the library has what it brought
+    return latest;
+});
 /// A core that does not answer is asked again with the next news.
 const lookAtWork = () => askForWork().catch(() => {});
 
@@ -65,9 +69,7 @@ export function standing({kind, gameId, done, total, isWaiting}: GameWork): stri
     return runningOf.value.has(gameId) ? 'it takes its place when you stop playing' : 'being put in place';
 }
 
-export const stop = ({kind, gameId, operation}: GameWork) =>
-    (kind === 'preparation' ? invoke('cancel_preparation', {gameId})
-        : invoke('cancel_library_move', {gameId: operation}));
+export const stop = ({operation}: GameWork) => invoke('end_operation', {name: operation});
 
 /// What this page has begun and waits for: a refusal then stands where the player pressed.
 const awaited = new Set<WorkKind>();

@@ -96,7 +96,7 @@ export function modChanges(look: () => Promise<unknown>, worded: (sentence: stri
     return {changes, change};
 }
 
-export const stopMod = (id: string) => invoke('cancel_library_move', {gameId: id});
+export const stopMod = (id: string) => invoke('end_operation', {name: id});
 
 /// By the mod's id.
 export const modSubscriptions = signal<Record<string, ModSubscription>>({});

@@ -23,7 +23,7 @@ export const modShare = computed(() => {
     const {done, total} = modProgress.value ?? {};
     return total ? Math.min(done! / total, 1) : undefined;
 });
-export const stopModWork = () => invoke('cancel_library_move', {gameId: modProgress.value!.gameId});
+export const stopModWork = () => invoke('end_operation', {name: modProgress.value!.gameId});
 
 const show = (latest: ModProfiles | null) => {
     if (latest) modProfiles.value = keepEqual(modProfiles.value, latest);

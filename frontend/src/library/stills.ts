@@ -15,7 +15,7 @@ const untilMayMake = () => new Promise<void>(done => {
 
 let making = '';
 effect(() => {
-    if (!mayMake.value && making) void invoke('cancel_library_move', {gameId: making}).catch(() => {});
+    if (!mayMake.value && making) void invoke('end_operation', {name: making}).catch(() => {});
 });
 
 /// The web view's player may also stand still for good, without an error.

@@ -147,7 +147,7 @@ export async function stopWork(target: Named) {
     show(id, {phase: 'stopping', done: 0, total: 0});         // the core may wait for a slow service
     await endWork(target);
 }
-export const endWork = (target: Named) => invoke('cancel_library_move', {gameId: keyOf(target)});
+export const endWork = (target: Named) => invoke('end_operation', {name: keyOf(target)});
 export const stopAllWork = () =>
     Promise.all(Object.keys(works.peek()).map(publicationId => stopWork({publicationId})));
 

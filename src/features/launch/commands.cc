@@ -33,7 +33,8 @@ Result<> choose_working_directory(Store& store, shell::Shell& shell, Text game, 
 // ---- games that come without their data
 
 // Nothing when the player cancelled.
-Result<std::optional<std::uint32_t>> prepare_original_data(Store& store, shell::Shell& shell, Text game) {
+Result<std::optional<std::uint32_t>> prepare_original_data(Store& store, shell::Shell& shell, Background& background,
+                                                           Text game) {
     auto core = TRY(store.lock());
     TRY(launch::check_preparable(*core, game));
     core.release();
@@ -41,9 +42,7 @@ Result<std::optional<std::uint32_t>> prepare_original_data(Store& store, shell::
                                        .filters = {{"PS2 disc image", {"iso"}}},
                                        .not_local = "Choose a local ISO file."}));
     if (!image) return std::nullopt;
-    const auto process = TRY(launch::start_preparation(store, game, *image));
-    shell.emit(storage::work_event);
-    return process;
+    return launch::start_preparation(store, shell, background, game, *image);
 }
 
 Result<launch::Shareware> shareware() {

@@ -59,8 +59,7 @@ void remember_running_games(Core& core) {
                          .preview_owner = owner ? std::optional(owner->account_key) : std::nullopt};
         if (tracked.counted_seconds) has_new_time = true;
     }
-    for (auto& [game, preparation] : state.preparations)
-        running[game] = {.program = preparation.process.id(), .is_preparation = true};
+    for (auto& [game, program] : state.extractors) running[game] = {.program = program, .is_preparation = true};
     for (auto& report : state.unwritten) running[report.game].total_seconds += report.seconds;
     for (auto& [game, left] : running) left.total_seconds += activity_of(core, game).total_seconds;
 
@@ -86,6 +85,11 @@ void take_up_running_games(Core& core) {
         if (left.preview_owner) tracked.launch.owner = {.account_key = *left.preview_owner};
         core.launch->games.emplace(game, std::move(tracked));
     }
+}
+
+bool stop_extractor(const platform::ProgramId& program) {
+    auto running = platform::Process::find(program);
+    return !running || running->stop();
 }
 
 }

@@ -4,13 +4,14 @@
 #include "files/guards.h"
 #include "launch/left_running.h"
 #include "library/document.h"
+#include "platform/output_log.h"
 #include "platform/runner.h"
-#include "storage/busy.h"
+#include "storage/game_work.h"
 #include <algorithm>
 
 namespace launch {
 
-using enum PreparationStatus::Kind;
+using storage::WorkKind, storage::WorkState;
 
 constinit const json::Record PreparationStatus::table = {"PreparationStatus", json::strict, {
     json::required("gameId", &PreparationStatus::game_id),
@@ -23,20 +24,11 @@ namespace {
 constexpr std::uint64_t largest_image = 17'179'869'184, largest_log = 2'097'152, shown_log = 65'536;
 constexpr const char* log_name = ".quellspire-setup.log";
 
-const char* message_for(PreparationStatus::Kind status) {
-    switch (status) {
-        case preparing: return "Preparing your original ISO locally. Closing Tolvu cancels preparation.";
-        case complete: return "Original data prepared by OpenGOAL. Your ISO was processed locally.";
-        case failed: break;
-    }
-    return "Preparation stopped or failed. Check .quellspire-setup.log in the game folder and the developer's ISO "
-           "requirements; no original data was uploaded.";
-}
-
-PreparationStatus status_of(const std::string& game, const Preparation& preparation, PreparationStatus::Kind status) {
-    const auto passed = std::chrono::duration_cast<std::chrono::seconds>(steady_now() - preparation.start);
-    return {game, status, std::uint64_t(passed.count()), message_for(status), preparation.start};
-}
+constexpr const char *not_started = "Windows could not start the verified extractor.",
+                     *goes_on = "Preparing your original ISO locally. Closing Tolvu cancels preparation.",
+                     *done = "Original data prepared by OpenGOAL. Your ISO was processed locally.",
+                     *not_done = "Preparation stopped or failed. Check .quellspire-setup.log in the game folder and "
+                                   "the developer's ISO requirements; no original data was uploaded.";
 
 // The game as its extractor calls it.
 Result<std::string> name_for_extractor(std::string_view game) {
@@ -75,19 +67,21 @@ Result<Path> verified_extractor(const library::Entry* entry) {
     return program.path;
 }
 
-Result<Preparation> start(const platform::Runner& runner, platform::Command command) {
+// A program that makes a game's data, what it says, and the work that the player waits for.
+struct Extraction {
+    platform::Process program;
+    platform::OutputLog log;
+    std::unique_ptr<storage::GameWork> work;
+};
+
+Result<std::shared_ptr<Extraction>> start(const platform::Runner& runner, platform::Command command) {
     auto file = files::create(command.folder / log_name, false);
     if (!file) return fail("Could not create a local preparation log.");
-    Preparation preparation{.log = std::make_unique<platform::OutputLog>(std::move(*file), largest_log)};
-    preparation.log->connect(command);
-    const auto refusal = [](std::string code) {
-        return fail("Windows could not start the verified extractor.", std::move(code));
-    };
-    auto process = runner.start(command);
-    if (!process) return refusal(process.error().code);
-    preparation.process = std::move(*process);
-    if (!preparation.log->follow(preparation.process)) return preparation.process.stop(), refusal("");
-    return preparation;
+    platform::OutputLog log(std::move(*file), largest_log);
+    log.connect(command);
+    auto program = runner.start(command);
+    if (!program) return fail(not_started, std::move(program.error().code));
+    return std::make_shared<Extraction>(std::move(*program), std::move(log));
 }
 
 // The game may have left the library by now.
@@ -97,6 +91,28 @@ Result<> mark_prepared(Core& core, std::string_view game) {
     library::Entry prepared = *entry;
     prepared.managed->current.data_prepared = true;
     return put_library_entry(*core.library, std::move(prepared));
+}
+
+Result<std::string> outcome_of(Store& store, const std::string& game, bool is_done) {
+    auto core = TRY(store.lock());
+    State& state = *core->launch;
+    if (state.extractors.erase(game)) remember_running_games(*core);
+    if (!is_done) return fail(not_done);
+    const auto marked = mark_prepared(*core, game);
+    state.preparation_failure = marked ? std::nullopt : std::optional(marked.error().text);
+    if (!marked) return fail(not_done);
+    return done;
+}
+
+// Until the program has ended, whoever ends it.
+void see_through(Store& store, const std::string& game, Extraction& extraction) {
+    auto& [program, log, work] = extraction;
+    const std::stop_token stop = work->progress().cancel.get_token();
+    {
+        const std::stop_callback end(stop, [&] { program.stop(); });
+        log.follow(program, stop);
+    }
+    (void)work->end(outcome_of(store, game, program.exit_code() == 0));
 }
 
 }
@@ -111,65 +127,55 @@ Result<> check_preparable(const Core& core, std::string_view game) {
     return {};
 }
 
-Result<std::uint32_t> start_preparation(Store& store, const std::string& game, const Path& disc_image) {
+Result<std::uint32_t> start_preparation(Store& store, shell::Shell& shell, Background& background,
+                                        const std::string& game, const Path& disc_image) {
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_busy(*core, game));
     const std::string name = TRY(name_for_extractor(game));
     const auto entry = core->library->share(game);
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
-    const storage::Operation starting(store, *core, game);    // nobody changes the engine meanwhile
+    // Nobody changes the engine meanwhile.
+    auto operation = std::make_unique<storage::Operation>(store, *core, game, background.ending());
     core.release();
 
     const Path image = TRY(validate_disc_image(disc_image)), extractor = TRY(verified_extractor(entry.get()));
-    Preparation preparation = TRY(start(
+    const auto extraction = TRY(start(
         runner, {extractor, {"--game", name, runner.spell(image)}, entry->managed->current.root}));
-    const auto pid = preparation.process.id().pid;
+    const platform::ProgramId program = extraction->program.id();
 
     auto core_again = store.lock();
-    if (!core_again) return preparation.process.stop(), std::unexpected(std::move(core_again.error()));
-    State& state = *(*core_again)->launch;
-    state.ended_preparations.erase(game);
-    state.preparations.insert_or_assign(game, std::move(preparation));
+    if (!core_again) return extraction->program.stop(), std::unexpected(std::move(core_again.error()));
+    extraction->work = std::make_unique<storage::GameWork>(store, **core_again, shell, WorkKind::preparation, game,
+                                                           std::move(operation));
+    extraction->work->progress().message = goes_on;
+    (*core_again)->launch->extractors[game] = program;
     remember_running_games(**core_again);
-    return pid;
+    core_again->release();
+
+    const auto body = [&store, game, extraction] { see_through(store, game, *extraction); };
+    if (background.start("tolvu-extractor", body)) return program.pid;
+    extraction->program.stop();
+    body();
+    return fail(not_started);
 }
 
 Result<> cancel_preparation(Core& core, std::string game) {
-    const auto found = core.launch->preparations.find(game);
-    if (found == core.launch->preparations.end()) return fail("Preparation has already ended.");
-    if (!found->second.process.stop()) return fail("Could not stop the extractor.");
+    const auto extractor = core.launch->extractors.find(game);
+    if (extractor == core.launch->extractors.end()) return fail("Preparation has already ended.");
+    if (!stop_extractor(extractor->second)) return fail("Could not stop the extractor.");
     return {};
 }
 
-void collect_finished_preparations(Core& core) {
-    State& state = *core.launch;
-    const std::size_t before = state.preparations.size();
-    for (auto next = state.preparations.begin(); next != state.preparations.end();) {
-        const auto one = next++;
-        auto& [game, preparation] = *one;
-        if (!preparation.process.has_ended() || !preparation.log->is_complete()) continue;
-        auto status = preparation.process.exit_code() == 0 ? complete : failed;
-        if (status == complete) {
-            state.preparation_failure.reset();
-            if (auto marked = mark_prepared(core, game); !marked)
-                state.preparation_failure = std::move(marked.error().text), status = failed;
-        }
-        state.ended_preparations[game] = status_of(game, preparation, status);
-        state.preparations.erase(one);
-    }
-    if (state.preparations.size() != before) remember_running_games(core);
-}
-
-void end_preparations(Core& core) {
-    collect_finished_preparations(core);
-    for (auto& [game, preparation] : core.launch->preparations) preparation.process.stop();
-    core.launch->preparations.clear();
-}
-
 std::vector<PreparationStatus> preparations(const Core& core) {
+    using enum PreparationStatus::Kind;
     std::vector<PreparationStatus> all;
-    for (auto& [game, ended] : core.launch->ended_preparations) all.push_back(ended);
-    for (auto& [game, preparation] : core.launch->preparations) all.push_back(status_of(game, preparation, preparing));
+    for (auto& work : storage::list_game_work(core)) {
+        if (work.kind != WorkKind::preparation) continue;
+        const auto status = work.state == WorkState::running ? preparing
+                            : work.state == WorkState::complete ? complete : failed;
+        all.push_back({work.game_id, status, work.seconds, work.message});
+    }
+    std::ranges::stable_partition(all, [](auto& one) { return one.status != preparing; });
     return all;
 }
 

@@ -1,6 +1,8 @@
 #pragma once
+#include "base/background.h"
 #include "core/core.h"
 #include "launch/state.h"
+#include "shell/shell.h"
 
 // Games that play from the player's own disc: a program that came with their engine makes the data out of the disc's
 // image, on this computer.
@@ -11,14 +13,10 @@ using files::Path;
 bool needs_disc_image(std::string_view game);
 // Whether the game has such a program, before the player is asked for an image.
 Result<> check_preparable(const Core& core, std::string_view game);
-// Answers the program's number.
-Result<std::uint32_t> start_preparation(Store& store, const std::string& game, const Path& disc_image);
-// It counts as failed when it has ended.
+// Answers the program's number, and looks after it in the background.
+Result<std::uint32_t> start_preparation(Store& store, shell::Shell& shell, Background& background,
+                                        const std::string& game, const Path& disc_image);
 Result<> cancel_preparation(Core& core, std::string game);
-
-// Notes what has ended. Called about once a second; never waits.
-void collect_finished_preparations(Core& core);
-void end_preparations(Core& core);                            // the launcher ends
 
 // How the last one of each game ended, then those that run.
 std::vector<PreparationStatus> preparations(const Core& core);

@@ -2,7 +2,6 @@
 #include "base/clock.h"
 #include "base/uuid.h"
 #include "launch/launch.h"
-#include "platform/output_log.h"
 #include "preferences/activity.h"
 
 namespace launch {
@@ -27,21 +26,13 @@ struct TrackedGame {
     }
 };
 
-// A program that makes a game's data out of the player's disc.
-struct Preparation {
-    platform::Process process;
-    std::chrono::steady_clock::time_point start = steady_now();
-    std::unique_ptr<platform::OutputLog> log;
-};
-
-// How one stands, or how it ended.
+// How the making of a game's data stands, or how it ended.
 struct PreparationStatus {
     enum class Kind : std::uint8_t { preparing, complete, failed };
     std::string game_id;
     Kind status = Kind::preparing;
     std::uint64_t seconds = 0;
     std::string message;
-    std::chrono::steady_clock::time_point start = {};
     static const json::Record table;
 };
 
@@ -49,8 +40,7 @@ struct PreparationStatus {
 struct State {
     files::Path configuration_folder;                         // tells how Windows programs start
     std::map<std::string, TrackedGame, std::less<>> games;
-    std::map<std::string, Preparation, std::less<>> preparations;
-    std::map<std::string, PreparationStatus, std::less<>> ended_preparations;    // the last one of each game
+    std::map<std::string, platform::ProgramId, std::less<>> extractors;          // they make data of the player's discs
     std::vector<preferences::PlayReport> unwritten;           // that the preferences could not take yet
     std::optional<std::string> time_failure;                  // why the last minutes are not in the player's history
     std::optional<std::string> preparation_failure;           // why data that was made does not count

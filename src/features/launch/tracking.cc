@@ -1,7 +1,6 @@
 #include "launch/tracking.h"
 #include "account/session.h"
 #include "launch/left_running.h"
-#include "launch/original_data.h"
 #include <algorithm>
 #include <thread>
 
@@ -125,7 +124,7 @@ void watch_tracked_games(Core& core) {
 }
 
 void end_sessions(Core& core) {
-    end_preparations(core);
+    for (auto& [game, program] : std::exchange(core.launch->extractors, {})) stop_extractor(program);
     watch_tracked_games(core);
     std::vector<PlayReport> reports;
     for (auto& [game, tracked] : core.launch->games)

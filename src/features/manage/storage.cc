@@ -77,8 +77,9 @@ Result<> choose_library_storage(shell::Shell& shell, Store& store) {
     return {};
 }
 
-Result<> move_library_game(Mover& mover, string game, string location) { return mover.start(game, location); }
-Result<> cancel_library_move(Core& core, string game) { return cancel_move(core, game); }
+Result<> move_library_game(Store& store, shell::Shell& shell, Background& background, string game, string location) {
+    return start_move(store, shell, background, game, location);
+}
 Result<std::vector<WorkStatus>> game_work(Core& core) { return list_game_work(core); }
 
 std::optional<Movement> last_move(const Core& core, std::string_view game) {
@@ -175,7 +176,8 @@ using commands::Command, commands::Run;
 constexpr const char* elsewhere = "Open the main Tolvu library to manage storage.";
 
 constexpr Command rows[] = {
-    commands::command<cancel_library_move>("cancel_library_move", Run::at_once, "gameId").only("main", elsewhere),
+    commands::command<cancel_move>("cancel_library_move", Run::at_once, "gameId").only("main", elsewhere),
+    commands::command<end_operation>("end_operation", Run::at_once, "name").only("main", elsewhere),
     commands::command<choose_library_storage>("choose_library_storage", Run::task).only("main", elsewhere),
     commands::command<game_library_storage>("game_library_storage", Run::at_once, "gameId").only("main", elsewhere),
     commands::command<library_storage>("library_storage", Run::at_once).only("main", elsewhere),

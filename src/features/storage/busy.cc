@@ -1,11 +1,10 @@
 #include "storage/busy.h"
 #include "base/workers.h"
 #include "catalogue/recipes.h"
-#include "launch/state.h"
 #include "library/installation.h"
 #include "platform/processes.h"
 #include "preferences/document.h"
-#include "storage/state.h"
+#include "storage/game_work.h"
 
 namespace storage {
 
@@ -39,25 +38,27 @@ const char* sentence_of(Busy busy) {
     return "Finish or cancel this game's download first.";
 }
 
-static std::optional<Busy> who_uses(const Core& core, std::string_view game) {
-    if (core.launch->preparations.contains(game)) return original_data;
-    if (core.storage->neighbours.is_running(core, game)) return play;
-    return std::nullopt;
+// Whoever waits for a game's data to be made may rather end that.
+static std::optional<Busy> who_works_on(const Core& core, std::string_view game) {
+    if (!core.storage->operations.contains(game)) return std::nullopt;
+    const Work* preparation = find_work(core, WorkKind::preparation, game);
+    return preparation && preparation->state == WorkState::running ? original_data : storage;
 }
 
 static std::optional<Busy> who_uses_files(const Core& core, std::string_view game) {
-    if (auto busy = who_uses(core, game)) return busy;
-    if (is_program_in_files(core, game)) return play;
+    if (core.storage->neighbours.is_running(core, game) || is_program_in_files(core, game)) return play;
     if (core.storage->neighbours.download_of(core, game)) return download;
     return std::nullopt;
 }
 
 std::optional<Busy> who_is_busy(const Core& core, std::string_view game) {
-    return core.storage->operations.contains(game) ? storage : who_uses(core, game);
+    if (auto busy = who_works_on(core, game)) return busy;
+    return core.storage->neighbours.is_running(core, game) ? std::optional(play) : std::nullopt;
 }
 
 std::optional<Busy> who_has_files(const Core& core, std::string_view game) {
-    return core.storage->operations.contains(game) ? storage : who_uses_files(core, game);
+    auto busy = who_works_on(core, game);
+    return busy ? busy : who_uses_files(core, game);
 }
 
 Result<> ensure_game_not_busy(const Core& core, std::string_view game) {

@@ -1,7 +1,6 @@
 #include "storage/game_work.h"
 #include "base/clock.h"
 #include "base/text.h"
-#include "launch/original_data.h"
 
 namespace storage {
 
@@ -12,6 +11,7 @@ constinit const json::Record WorkStatus::table = {"GameWork", json::strict, {
     required("kind", &WorkStatus::kind),
     required("state", &WorkStatus::state),
     required("began", &WorkStatus::began),
+    required("seconds", &WorkStatus::seconds),
     required("done", &WorkStatus::done),
     required("total", &WorkStatus::total),
     required("message", &WorkStatus::message),
@@ -26,16 +26,9 @@ std::uint64_t milliseconds(std::chrono::steady_clock::time_point time) {
     return std::uint64_t(std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count());
 }
 
-WorkStatus status_of(const launch::PreparationStatus& preparation) {
-    using enum launch::PreparationStatus::Kind;
-    const bool is_running = preparation.status == preparing;
-    return {.game_id = preparation.game_id,
-            .kind = WorkKind::preparation,
-            .state = is_running ? WorkState::running
-                                : preparation.status == complete ? WorkState::complete : WorkState::failed,
-            .began = milliseconds(preparation.start),
-            .message = is_running ? "" : preparation.message,
-            .can_cancel = is_running};
+std::uint64_t seconds_of(const Work& work) {
+    const auto passed = (work.state == WorkState::running ? steady_now() : work.end) - work.start;
+    return std::uint64_t(std::chrono::duration_cast<std::chrono::seconds>(passed).count());
 }
 
 }
@@ -43,10 +36,9 @@ WorkStatus status_of(const launch::PreparationStatus& preparation) {
 std::vector<WorkStatus> list_game_work(const Core& core) {
     std::vector<WorkStatus> all;
     for (auto& [name, work] : core.storage->works)
-        all.push_back({name.first, name.second, work->state, milliseconds(work->start), work->done, work->total,
-                       work->message, work->code, work->operation,
+        all.push_back({name.first, name.second, work->state, milliseconds(work->start), seconds_of(*work), work->done,
+                       work->total, work->message, work->code, work->operation,
                        work->state == WorkState::running && !work->finishing, work->is_waiting});
-    for (auto& preparation : launch::preparations(core)) all.push_back(status_of(preparation));
     return all;
 }
 
@@ -55,12 +47,19 @@ const Work* find_work(const Core& core, WorkKind kind, std::string_view game) {
     return found == core.storage->works.end() ? nullptr : found->second.get();
 }
 
+Result<> end_operation(Core& core, std::string name) {
+    const auto operation = core.storage->operations.find(name);
+    if (operation == core.storage->operations.end()) return {};
+    for (auto& [game, work] : core.storage->works)
+        if (work->operation == name && work->state == WorkState::running && work->finishing)
+            return fail("Tolvu is finishing the move.");
+    operation->second.stop.request_stop();
+    return {};
+}
+
 GameWork::GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind, const std::string& game,
-                   std::stop_token ending, std::string operation_name)
-    : store(store), shell(shell), name(game, kind),
-      operation(std::make_unique<Operation>(store, core, operation_name.empty() ? game : std::move(operation_name),
-                                            std::move(ending))),
-      work(std::make_shared<Work>()) {
+                   std::unique_ptr<Operation> begun)
+    : store(store), shell(shell), name(game, kind), operation(std::move(begun)), work(std::make_shared<Work>()) {
     work->operation = operation->game;
     work->cancel = core.storage->operations[operation->game].stop;
     core.storage->works[name] = work;
@@ -73,7 +72,8 @@ Result<std::unique_ptr<GameWork>> GameWork::begin(Store& store, shell::Shell& sh
     TRY(ensure_game_not_busy(*core, game));
     const Work* earlier = find_work(*core, kind, game);       // it may have left the game since
     if (earlier && earlier->state == WorkState::running) return fail(sentence_of(Busy::storage));
-    return std::make_unique<GameWork>(store, *core, shell, kind, game, std::move(ending));
+    auto operation = std::make_unique<Operation>(store, *core, game, std::move(ending));
+    return std::make_unique<GameWork>(store, *core, shell, kind, game, std::move(operation));
 }
 
 GameWork::~GameWork() {
@@ -104,6 +104,7 @@ Result<std::string> GameWork::end(Result<std::string> outcome) {
     operation.reset();
     if (auto core = store.lock()) {
         using enum WorkState;
+        work->end = steady_now();
         work->state = outcome ? complete : work->cancel.stop_requested() && !work->finishing ? cancelled : failed;
         work->message = outcome ? *outcome : outcome.error().text;
         if (!outcome) work->code = valid_utf8(outcome.error().code);

@@ -12,9 +12,10 @@ struct WorkStatus {
     WorkKind kind;
     WorkState state = WorkState::running;
     std::uint64_t began = 0;                                  // ms; tells it from the one before it
+    std::uint64_t seconds = 0;                                // that it has taken
     std::uint64_t done = 0, total = 0;                        // bytes; the total is 0 until everything was looked at
-    std::string message, code;                                // how it ended, and the refusal's code, if it has one
-    std::string operation;                                    // by which the player ends it, as he ends a move
+    std::string message, code;                                // see `Work`
+    std::string operation;                                    // by which the player ends it with `end_operation`
     bool can_cancel = false, is_waiting = false;              // the latter until the player lets downloads run
     static const json::Record table;
 };
@@ -23,13 +24,15 @@ inline constexpr std::string_view work_event = "tolvu-game-work";
 // What goes on, and how the last of each kind ended for each game.
 std::vector<WorkStatus> list_game_work(const Core& core);
 const Work* find_work(const Core& core, WorkKind kind, std::string_view game);
+// The player ends what goes on under that name, if it still does. Every `Operation` has one.
+Result<> end_operation(Core& core, std::string name);
 
 // An operation that its player waits for, from its beginning to its end.
 class GameWork {
 public:
-    // Under the library lock, like every operation. Where the game itself is not busy, that has a name of its own.
+    // Under the library lock, like the operation. Where the game itself is not busy, that has a name of its own.
     GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind, const std::string& game,
-             std::stop_token ending, std::string operation = {});
+             std::unique_ptr<Operation> operation);
     // Takes the lock itself, and refuses while somebody is busy with the game.
     static Result<std::unique_ptr<GameWork>> begin(Store& store, shell::Shell& shell, WorkKind kind,
                                                    const std::string& game, std::stop_token ending);

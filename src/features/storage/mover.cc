@@ -1,4 +1,5 @@
 #include "storage/mover.h"
+#include "storage/move.h"
 
 namespace storage {
 namespace {
@@ -17,26 +18,24 @@ void carry_out(Store& store, const MovePlan& plan, GameWork& work, std::stop_tok
 
 }
 
-Result<> Mover::start(const std::string& game, const std::string& location) {
-    running.remove_if([](const Worker& one) { return !one.running(); });
+Result<> start_move(Store& store, shell::Shell& shell, Background& background, const std::string& game,
+                    const std::string& location) {
     auto core = TRY(store.lock());
     auto plan = TRY(plan_move(*core, game, location));
-    auto work = std::make_shared<GameWork>(store, *core, shell, WorkKind::move, game, ending.get_token());
+    auto operation = std::make_unique<Operation>(store, *core, game, background.ending());
+    auto work = std::make_shared<GameWork>(store, *core, shell, WorkKind::move, game, std::move(operation));
     core.release();
-    const auto body = [&store = store, plan = std::move(plan), work = std::move(work)](std::stop_token stop) {
-        carry_out(store, plan, *work, std::move(stop));
+    const auto body = [&store, plan = std::move(plan), work = std::move(work), ending = background.ending()] {
+        carry_out(store, plan, *work, ending);
     };
-    if (!running.emplace_back().start("tolvu-library-move", body)) return fail("Could not start the library move.");
+    if (!background.start("tolvu-library-move", body)) return fail("Could not start the library move.");
     return {};
 }
 
-Result<> cancel_move(const Core& core, std::string_view game) {
-    const auto operation = core.storage->operations.find(game);
-    if (operation == core.storage->operations.end()) return fail("This move has already finished.");
+Result<> cancel_move(Core& core, std::string game) {
     const Work* move = find_work(core, WorkKind::move, game);
-    if (move && move->state == WorkState::running && move->finishing) return fail("Tolvu is finishing the move.");
-    operation->second.stop.request_stop();
-    return {};
+    if (!move || move->state != WorkState::running) return fail("This move has already finished.");
+    return end_operation(core, move->operation);
 }
 
 }

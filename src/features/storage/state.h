@@ -18,10 +18,10 @@ struct Work {
     std::atomic<bool> finishing = false;                      // too late to cancel
     std::atomic<bool> is_waiting = false;                     // until the player lets downloads run
     // The rest is guarded by the library lock.
-    std::chrono::steady_clock::time_point start = steady_now();
+    std::chrono::steady_clock::time_point start = steady_now(), end;
     std::string operation;                                    // what it keeps busy: the game, or a name of its own
     WorkState state = WorkState::running;
-    std::string message;                                      // how it ended
+    std::string message;                                      // how it ended, or what the player has to know of it
     std::string code;                                         // of the refusal, if it has one
 };
 

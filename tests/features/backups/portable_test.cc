@@ -95,7 +95,7 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
     player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "x.tolvu-portable").native()));
     const int backup = player.launcher->begin("back_up_portable_game", R"({"gameId":"paper-boats"})");
     REQUIRE(soon([&] { return player.service.asked(asked).size() != earlier; }));
-    CHECK(player("cancel_library_move", R"({"gameId":"work for paper-boats"})") == "null");
+    CHECK(player("end_operation", R"({"name":"work for paper-boats"})") == "null");
     CHECK(player.launcher->answer(backup) == "! The portable backup was interrupted.");
 
     player.service.unscript(asked);

@@ -3,6 +3,8 @@
 #include "launch/left_running.h"
 #include "launch/tracking.h"
 #include "library/document.h"
+#include "storage/state.h"
+#include "support/desktop.h"
 #include "support/installation.h"
 #include "support/profile.h"
 #include "support/program.h"
@@ -20,6 +22,8 @@ const std::string game = "jak-and-daxter-opengoal";
 
 // A player who has the engine and a disc's image. The runner does what the script says in the extractor's place.
 struct Engine : Profile {
+    Desktop desktop;
+    Background background;
     const Path root = folder / "games" / game / "release-1", disc = folder / "discs/Jak.ISO";
 
     explicit Engine(std::string_view script) {
@@ -36,18 +40,13 @@ struct Engine : Profile {
         return {{.root = root, .executable = root / "gk.exe", .files = {{"gk.exe", "", 0}, {extractor, program, 0}}}};
     }
     std::string prepare(const Path& image) {
-        const auto started = start_preparation(store, game, image);
+        const auto started = start_preparation(store, *desktop.shell, background, game, image);
         return started ? "started" : started.error().text;
     }
-    // As the launcher does each second, until nothing runs any more.
     PreparationStatus outcome() {
-        while (true) {
-            auto core = store.lock().value();
-            collect_finished_preparations(*core);
-            if (core->launch->preparations.empty()) return preparations(*core).at(0);
-            core.release();
-            std::this_thread::sleep_for(1ms);
-        }
+        const auto latest = [&] { return preparations(**store.lock()).at(0); };
+        REQUIRE(soon([&] { return latest().status != PreparationStatus::Kind::preparing; }));
+        return latest();
     }
     bool is_prepared() { return store.lock().value()->library->find(game)->managed->current.data_prepared; }
     std::string log() const { return text_in(root / ".quellspire-setup.log"); }
@@ -87,6 +86,12 @@ TEST_CASE("a preparation that is stopped or goes wrong leaves the game as it was
     CHECK(engine("cancel_preparation", R"({"gameId":")" + game + "\"}") == "null");
     CHECK(engine.outcome().status == PreparationStatus::Kind::failed);
 
+    CHECK(engine.prepare(engine.disc) == "started");          // and as any other long work
+    CHECK(engine("game_work").contains(R"("kind":"preparation","state":"running")"));
+    CHECK(engine("end_operation", R"({"name":")" + game + "\"}") == "null");
+    CHECK(engine.outcome().status == PreparationStatus::Kind::failed);
+    CHECK(engine("game_work").contains(R"("kind":"preparation","state":"cancelled")"));
+
     write_text(engine.folder / "runner.fails", "");
     CHECK(engine.prepare(engine.disc) == "started");
     CHECK(engine.outcome().status == PreparationStatus::Kind::failed);
@@ -95,9 +100,10 @@ TEST_CASE("a preparation that is stopped or goes wrong leaves the game as it was
 
     std::filesystem::remove(engine.folder / "runner.fails");
     CHECK(engine.prepare(engine.disc) == "started");
-    const auto extractor = engine.store.lock().value()->launch->preparations.at(game).process.id();
+    const auto extractor = engine.store.lock().value()->launch->extractors.at(game);
     end_sessions(**engine.store.lock());                      // the launcher ends
     REQUIRE(soon([&] { return !platform::Process::find(extractor); }));
+    CHECK(engine.outcome().status == PreparationStatus::Kind::failed);
 
     CHECK(engine.prepare(engine.disc) == "started");
     take_up_running_games(**engine.store.lock());             // as the next one does, when this one was killed
@@ -145,7 +151,8 @@ TEST_CASE("only a local disc image and the engine's own extractor are used") {
 
     const auto refusal = [&](std::string_view other) {
         const auto checked = check_preparable(**engine.store.lock(), other);
-        return checked ? start_preparation(engine.store, std::string(other), engine.disc).error().text
+        return checked ? start_preparation(engine.store, *engine.desktop.shell, engine.background, std::string(other),
+                                                    engine.disc).error().text
                        : checked.error().text;
     };
     CHECK(refusal("openttd") == "This project selects its original files through its own setup interface.");

@@ -296,7 +296,7 @@ TEST_CASE("a silent host holds up neither the player's next change nor offline m
     {
         const std::jthread button([&] {
             wait_for_question(3);
-            CHECK(player("cancel_library_move", fmt::format(R"({{"gameId": "{}"}})", sky)) == "null");
+            CHECK(player("end_operation", fmt::format(R"({{"name": "{}"}})", sky)) == "null");
         });
         CHECK(player.act(sky, "update") == "! The mod download was interrupted.");
     }

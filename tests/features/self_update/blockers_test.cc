@@ -1,7 +1,7 @@
 #include "self_update/blockers.h"
 #include "downloads/queue.h"
 #include "launch/state.h"
-#include "storage/busy.h"
+#include "storage/game_work.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 
@@ -28,7 +28,7 @@ TEST_CASE("a restart waits for games first, then for their data, for storage and
     CHECK(download(complete) == "");                          // it is over before the launcher has ended
     const storage::Operation operation{it.store, **it.store.lock(), "openttd"};
     CHECK(blocker() == "Finish the library storage operation before restarting.");
-    (*it.store.lock())->launch->preparations["openttd"];
+    (*it.store.lock())->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::Work>();
     CHECK(blocker() == "Finish or cancel original-data preparation before restarting.");
     (*it.store.lock())->launch->games["openttd"];
     CHECK(blocker() == "Close tracked games before restarting to update.");

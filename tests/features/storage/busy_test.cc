@@ -40,10 +40,10 @@ TEST_CASE("whoever has a game's files is named, and the lasting activities come 
     CHECK(answer("openttd") == "Finish or cancel this game's download first.");
     core->launch->games["openttd"];
     CHECK(answer("openttd") == "Close the tracked game before changing its files.");
-    core->launch->preparations["openttd"];
-    CHECK(answer("openttd") == "Wait for original-data preparation to finish, or cancel it first.");
     core->storage->operations["openttd"];
     CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
+    core->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::Work>();
+    CHECK(answer("openttd") == "Wait for original-data preparation to finish, or cancel it first.");
     CHECK(answer("openttd-2") == "");
     CHECK(answer("open") == "");
 }

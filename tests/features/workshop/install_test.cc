@@ -115,7 +115,7 @@ TEST_CASE("the player stops a download of which nothing comes, and can have the 
     {
         const std::jthread button([&] {
             CHECK(home.is_asked("GET " + home.address(pack)));
-            CHECK(home("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", home.listing)) == "null");
+            CHECK(home("end_operation", fmt::format(R"({{"name":"{}"}})", home.listing)) == "null");
         });
         CHECK(home.install(pack) == "! The Workshop install was interrupted.");
     }
@@ -137,7 +137,7 @@ TEST_CASE("a pack that the player stops does not come, whatever the launcher is 
         });
         const std::jthread button([&] {
             CHECK(soon([&] { return home.checks() == std::size_t(question); }));
-            CHECK(home("cancel_library_move", fmt::format(R"({{"gameId":"{}"}})", home.listing)) == "null");
+            CHECK(home("end_operation", fmt::format(R"({{"name":"{}"}})", home.listing)) == "null");
         });
         const auto start = std::chrono::steady_clock::now();
         CHECK(home.install(pack) == "! The Workshop install was interrupted.");

@@ -1,10 +1,10 @@
 // Games that come without their data: it is free, or the player has it on a disc.
 import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../../core/answer';
-import type {Entry, Preparation} from '../../core/records';
-import {preparationOf} from '../../core/state';
+import type {Entry, GameWork} from '../../core/records';
 import {duration} from '../../core/words';
 import * as episodes from '../../library/free-episodes';
+import {lastWork} from '../../library/game-work';
 import {Button} from '../../parts/button';
 import {tell} from '../../parts/toast';
 import './data.css';
@@ -20,9 +20,9 @@ export function FreeEpisode({entry}: {entry: Entry}) {
     );
 }
 
-export function PreparationStanding({preparation: {status, seconds, message}}: {preparation: Preparation}) {
-    if (status === 'failed') return <p role="alert" class="reason">{message}</p>;
-    return <small>{status === 'preparing' && <strong>{duration(seconds)} </strong>}{message}</small>;
+export function PreparationStanding({work: {state, seconds, message}}: {work: GameWork}) {
+    if (state === 'failed' || state === 'cancelled') return <p role="alert" class="reason">{message}</p>;
+    return <small>{state === 'running' && <strong>{duration(seconds)} </strong>}{message}</small>;
 }
 
 async function readLog(gameId: string) {
@@ -32,13 +32,13 @@ async function readLog(gameId: string) {
 
 /// What the program says that reads the player's disc image, until the game is ready.
 export function SetupLog({gameId}: {gameId: string}) {
-    const {status, seconds} = preparationOf.value.get(gameId) ?? {status: 'complete'};
+    const {state, seconds} = lastWork(gameId, 'preparation') ?? {state: 'complete'};
     const {answer, look} = useAnswer(() => readLog(gameId)), shown = useRef<HTMLPreElement>(null);
     useEffect(() => {
-        if (status !== 'complete') void look();
-    }, [status, seconds]);
+        if (state !== 'complete') void look();
+    }, [state, seconds]);
     useEffect(() => shown.current?.scrollTo(0, shown.current.scrollHeight), [answer.value]);
-    return status !== 'complete' && answer.value !== null && (
+    return state !== 'complete' && answer.value !== null && (
         <pre ref={shown} class="setup-log" tabIndex={0} aria-label="What the setup says">{answer.value}</pre>
     );
 }

@@ -1,18 +1,17 @@
 import {useEffect} from 'preact/hooks';
-import {invoke} from '../../core/api';
 import {place2} from '../../core/route';
-import {isOffline, jobOf, pictureOf, preparationOf, releases, runningOf} from '../../core/state';
+import {isOffline, jobOf, pictureOf, releases, runningOf} from '../../core/state';
 import {ago, duration, joined, size} from '../../core/words';
 import {Backdrop} from '../../cover/backdrop';
 import {Cover} from '../../cover/cover';
 import {OwnPicture} from '../../cover/own-picture';
-import {startAdvice} from '../../parts/advice';
-import {isInUse} from '../../library/game-work';
+import {isInUse, lastWork, stop} from '../../library/game-work';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../../library/jobs';
 import {loadMods} from '../../library/mods';
 import {importProgram, install, newestRelease, play, playInBrowser, stopGame, wantsDisc} from '../../library/play';
 import {unsettledOf} from '../../library/saves';
+import {startAdvice} from '../../parts/advice';
 import {Button} from '../../parts/button';
 import {Empty} from '../../parts/controls';
 import {sortOf} from '../../game-parts/game-card';
@@ -36,8 +35,9 @@ function MainButtons({game}: {game: Game}) {
     if (runningOf.value.has(id))
         return <Button key="stop" icon="stop" act={() => stopGame(id)}>Stop</Button>;
     if (web) return <Button kind="primary" icon="play" act={() => playInBrowser(id)}>Play</Button>;
-    if (preparationOf.value.get(id)?.status === 'preparing')
-        return <Button key="cancel" icon="close" act={() => invoke('cancel_preparation', {gameId: id})}>Cancel</Button>;
+    const preparation = lastWork(id, 'preparation');
+    if (preparation?.state === 'running')
+        return <Button key="cancel" icon="close" act={() => stop(preparation)}>Cancel</Button>;
     if (entry || job) {
         const update = entry && !job && updateFor(entry, release);
         return (
@@ -97,10 +97,10 @@ function Standing({game}: {game: Game}) {
     const toSettle = unsettled && <a href={`#/game/${id}/progress`} class="news">{unsettled.text}</a>;
     if (job) return <>{toSettle}<JobProgress job={job} /></>;
     if (running) return <small class="good">Playing for {duration(running.seconds)}.</small>;
-    const preparation = preparationOf.value.get(id), hasEnded = preparation?.status === 'complete';
+    const preparation = lastWork(id, 'preparation'), hasEnded = preparation?.state === 'complete';
     if (wantsDisc(game) && (hasEnded || !preparation)) return <small>This version needs your disc image first.</small>;
     if (preparation && !(hasEnded && activity?.launches))
-        return <PreparationStanding preparation={preparation} />;
+        return <PreparationStanding work={preparation} />;
     const advice = startAdvice(activity?.sessions ?? []);
     if (advice) return <>{toSettle}<p role="alert" class="reason">{advice}</p></>;
     if (toSettle) return toSettle;

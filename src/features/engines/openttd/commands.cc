@@ -45,7 +45,8 @@ Result<Text> begin_testing(Store& store, net::Client& client, shell::Shell& shel
     auto core = TRY(store.lock());
     if (core->storage->operations.contains(name)) return fail("OpenTTD Testing is already downloading.");
     const std::uint64_t bytes = TRY(offered_testing_release(*core)).download_bytes;
-    storage::GameWork work(store, *core, shell, storage::WorkKind::testing, Text(game_id), std::move(ending), name);
+    storage::GameWork work(store, *core, shell, storage::WorkKind::testing, Text(game_id),
+                           std::make_unique<storage::Operation>(store, *core, name, std::move(ending)));
     core.release();
     return work.end(install_testing(store, client, work.progress().cancel.get_token(),
                                     work.count(bytes, "Installing Testing was stopped.")));

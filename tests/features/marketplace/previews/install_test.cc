@@ -279,14 +279,14 @@ TEST_CASE("the player ends an installation, as he ends a move, also while the se
     Season season;
     const Target target = season.publish(1, kites());
     const Tester tester(season);
-    const auto id = fmt::format(R"({{"gameId":"private-preview:{}"}})", target.publication_id);
+    const auto id = fmt::format(R"({{"name":"private-preview:{}"}})", target.publication_id);
     for (const std::string_view moment : {"preview-installation", "preview-download"}) {
         std::string last;
         season.before_answer = [&](std::string_view action) {
             last = action;
             if (action != moment) return;
             CHECK(tester.install(target) == "! Wait for the current private preview operation.");
-            CHECK(tester("cancel_library_move", id) == "null");
+            CHECK(tester("end_operation", id) == "null");
         };
         CHECK(tester.install(target) == "! The private preview installation was interrupted.");
         CHECK(last == moment);                                // nothing else was asked
