@@ -65,9 +65,10 @@ HeldJobs held_job_ids(const Core& core) {
 
 void reconcile_policy_pauses(Core& core) {
     const auto find = [&](std::string_view game) { return core.library->find(game); };
-    const bool any_changed = core.downloads->stored.touch(
-        [&](Document& queue) { return reconcile_policy_pauses(find, queue.jobs); });
-    if (any_changed) (void)core.downloads->stored.save();
+    std::vector<Job> jobs = core.downloads->jobs();
+    if (!reconcile_policy_pauses(find, jobs)) return;         // whoever shows the queue has it already
+    core.downloads->stored.touch([&](Document& queue) { queue.jobs = std::move(jobs); });
+    (void)core.downloads->stored.save();
 }
 
 Result<bool> apply_update_policy(Core& core, const std::string& game, Origin origin) {

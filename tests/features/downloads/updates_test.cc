@@ -94,6 +94,23 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
           "! Install a managed package before setting its update policy.");
 }
 
+TEST_CASE("the queue follows the games' policies, and is as it was while these say nothing new") {
+    Player player;
+    auto& stored = (*player).downloads->stored;
+    const auto change = [&](UpdateMode mode, bool hold = false) {
+        const auto before = stored.revision();
+        player.set(mode, hold);
+        reconcile_policy_pauses(*player);
+        return stored.revision() != before;
+    };
+    player.set(UpdateMode::automatic);
+    REQUIRE(apply_update_policy(*player, "retroarch", Origin::automatic) == true);
+    CHECK_FALSE(change(UpdateMode::priority));
+    CHECK(change(UpdateMode::manual));
+    CHECK_FALSE(change(UpdateMode::manual));
+    CHECK(change(UpdateMode::automatic));
+}
+
 TEST_CASE("a release host that does not answer holds up a start for seconds, and not the next one") {
     Player player;
     library::Entry game{
