@@ -234,31 +234,25 @@ test('the launcher looks for updates as it opens for those who want that and hav
     }
 });
 
-test('a download that play interrupted is offered again when nothing played holds it any more', async () => {
+test('a download that play interrupted is offered again once play holds back nothing any more', async () => {
     const {watchNews} = await import('../src/frame/news');
     const {told} = await import('../src/parts/toast');
     const {waitsForPlay} = await import('../src/library/play');
-    const paused =
-        {id: '1', gameId: 'openttd', status: 'paused', error: 'Paused while a tracked game is running.'};
-    const byPlayer = {...paused, id: '2', gameId: 'doom', error: ''};
+    const paused = {id: '1', gameId: 'openttd', status: 'paused', wait: 'play'};
+    const byPlayer = {...paused, id: '2', gameId: 'doom', wait: undefined};
     const queued = {gameId: 'openttd', status: 'queued'} as Parameters<typeof waitsForPlay>[0];
-    const look = async (duringPlay: string, pauseDownloadsWhilePlaying: boolean, ...running: string[]) => {
-        await learn({
-            preferences: {settings: {pauseDownloadsWhilePlaying}, games: {}, activity: {}},
-            entries: [{gameId: 'boats', updates: {duringPlay}}], running: running.map(gameId => ({gameId})),
-            downloads: [paused, byPlayer],
-        });
+    const look = async (downloadsWait?: string, ...running: string[]) => {
+        await learn({downloadsWait, running: running.map(gameId => ({gameId})), downloads: [paused, byPlayer]});
         return [waitsForPlay(queued), told.value.splice(0).map(({text}) => text)];
     };
     await learn({});
     watchNews();
     const offer = ['The download of openttd waits for you.'];
-    deepEqual(await look('inherit', true, 'boats'), [true, []]);
-    deepEqual(await look('inherit', true), [false, offer]);
-    deepEqual(await look('pause', false, 'boats'), [true, []]);
-    deepEqual(await look('pause', false, 'boats', 'other'), [true, []]);
-    deepEqual(await look('allow', true, 'boats'), [false, offer]);
-    deepEqual(await look('allow', true, 'openttd'), [true, []]);
+    deepEqual(await look('play', 'boats'), [true, []]);
+    deepEqual(await look(), [false, offer]);
+    deepEqual(await look('play', 'boats'), [true, []]);
+    deepEqual(await look(undefined, 'boats'), [false, offer]);
+    deepEqual(await look(undefined, 'openttd'), [true, []]);
 });
 
 test('whatever leaves the shelf of the day moves no other game there', async () => {

@@ -44,8 +44,7 @@ test('changes wait for each other, and a refusal stops none that follow', async 
 test('who wants a pack while playing is told to come back: it is not followed yet, as a mod is', async () => {
     const {refresh} = await import('../src/core/state'), {withAdvice} = await import('../src/library/mods');
     answers.snapshot = {
-        running: [{gameId: 'boats'}], notifications: {},
-        preferences: {settings: {pauseDownloadsWhilePlaying: true}},
+        running: [{gameId: 'boats'}], downloadsWait: 'play', notifications: {}, preferences: {},
     };
     await refresh();
     const why = 'downloads are paused by your launcher settings.';

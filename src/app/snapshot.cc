@@ -2,7 +2,7 @@
 #include "achievements/progress.h"
 #include "catalogue/releases.h"
 #include "core/core.h"
-#include "downloads/queue.h"
+#include "downloads/waits.h"
 #include "launch/original_data.h"
 #include "launch/tracking.h"
 #include "library/document.h"
@@ -63,7 +63,8 @@ struct Snapshot {
     files::Path storage;                                      // the main library's folder
     std::vector<launch::PreparationStatus> preparations;
     manage::WebGamingView web_gaming;
-    std::optional<Revisions> revisions;                       // for a page that names those that it has
+    std::optional<Revisions> revisions;                       // for a page that names those that it has; as below
+    std::optional<downloads::Wait> downloads_wait;            // for what nothing comes now
     static const json::Record table;
 };
 
@@ -81,7 +82,8 @@ constinit const json::Record Snapshot::table = {"LauncherSnapshot", json::strict
     required("storage", &Snapshot::storage),
     required("preparations", &Snapshot::preparations),
     required("webGaming", &Snapshot::web_gaming),
-    required("revisions", &Snapshot::revisions).unless_empty()}};
+    required("revisions", &Snapshot::revisions).unless_empty(),
+    required("downloadsWait", &Snapshot::downloads_wait).unless_empty()}};
 
 // Which folder a job takes over is between the player's choice and the download worker.
 std::shared_ptr<const Jobs> without_folders(std::shared_ptr<const Jobs> jobs) {
@@ -115,7 +117,7 @@ Result<Snapshot> snapshot(Store& store, Upscaler* upscaler, std::optional<bool> 
                            core->downloads->stored.revision()};
     const bool has_all = known && known->discovery_owner == now.discovery_owner;
     const auto lacks = [&](auto part) { return !has_all || (*known).*part != latest.*part; };
-    if (known) now.revisions = latest;
+    if (known) now.revisions = latest, now.downloads_wait = downloads::why_nothing_comes(*core);
 
     const auto library = lacks(&Revisions::entries) ? core->library->stored.share() : nullptr;
     const auto preferences = has_all ? nullptr : core->preferences->stored.share();

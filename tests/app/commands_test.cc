@@ -1,5 +1,4 @@
 #include "app/commands.h"
-#include "downloads/job_status.h"
 #include "files/files.h"
 #include "mod_folder/records.h"
 #include <algorithm>
@@ -33,9 +32,8 @@ std::vector<std::string> members(const std::string& type) {
 
 }
 
-TEST_CASE("pages know why a download waits, or a mod does not come, by the same words as the core") {
+TEST_CASE("pages know why a mod does not come by the same words as the core") {
     const std::map<std::string, std::vector<std::string_view>> reasons = {
-        {"jobs.ts", {downloads::paused_for_play, downloads::waits_for_hours}},
         {"mods.ts", {mod_folder::no_local_folder, mod_folder::paused_by_settings}}};
     for (auto& [page, sentences] : reasons) {
         const files::Path file = files::Path(PAGE_COMMANDS).parent_path() / "../library" / page;

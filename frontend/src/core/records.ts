@@ -267,6 +267,9 @@ export type JobStatus =
     | 'queued' | 'scheduled' | 'downloading' | 'verifying' | 'extracting' | 'activating'
     | 'paused' | 'failed' | 'cancelled' | 'complete';
 
+/// Why something does not come now: a game is played, the settings, the game's update policy, or the server.
+export type Wait = 'play' | 'offline' | 'hours' | 'hold' | 'older' | 'policy' | 'retry';
+
 export interface Job {
     id: string;
     gameId: string;
@@ -281,6 +284,8 @@ export interface Job {
     /// Per cent, while files are unpacked and put in place.
     progress: number;
     error: string;
+    /// What it waits for, where `error` tells that.
+    wait?: Wait;
     createdAt: number;
     origin: 'manual' | 'on-launch' | 'automatic';
     retry: {attempts: number; nextAt: number};
@@ -452,6 +457,8 @@ export interface Snapshot {
     releases: Record<string, Release> | null;
     warning: string | null;
     revisions: Revisions;
+    /// Why nothing comes now, be it for a game, a mod or a backup.
+    downloadsWait?: Wait;
     webGaming: WebGaming;
 }
 

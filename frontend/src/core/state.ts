@@ -48,6 +48,8 @@ export const settings = computed(() => preferences.value?.settings ?? null);
 export const isOffline = computed(() => !!settings.value?.offline);
 export const collections = computed(() => preferences.value?.collections ?? []);
 export const downloads = part(from => from.downloads, []);
+/// Why nothing comes now, if so.
+export const downloadsWait = part(from => from.downloadsWait, undefined);
 export const running = part(from => from.running, []);
 export const runningOf = computed(() => byGame(running.value));
 export const webGaming = part(from => from.webGaming, null);

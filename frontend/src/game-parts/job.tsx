@@ -5,7 +5,7 @@ import {entryOf, isOffline, releases, settings} from '../core/state';
 import {clock, count, duration, joined, size, timeOfDay} from '../core/words';
 import {isSilent} from '../library/downloads';
 import {gameOf} from '../library/games';
-import {isHeld, isOvertaken, reasons, secondsLeft, serverWait, share, statusWords} from '../library/jobs';
+import {isHeld, isOvertaken, secondsLeft, serverWait, share, statusWords} from '../library/jobs';
 import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
@@ -53,9 +53,8 @@ export function JobButtons({job}: {job: Job}) {
 function reasonOf(job: Job): string {
     if (isFinished(job)) return '';
     if (isLeftByPlay(job)) return 'Paused while you played.';
-    if (job.error.startsWith(reasons.waitsForHours) && settings.value)
-        return isStopped(job) ? ''
-            : `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
+    if (job.wait === 'hours' && settings.value)
+        return `Waits for your download hours, from ${timeOfDay(settings.value.downloadStart)}. Keep Tolvu open.`;
     const wait = !isOffline.value && serverWait(job);
     if (wait) return `The server asked to wait until ${clock(wait + 59_999)}.`;              // the next whole minute
     if (job.error) return job.error;

@@ -3,12 +3,6 @@ import {isWaiting} from '../core/job-status';
 import type {Entry, Job, Release, ReleaseAsset} from '../core/records';
 import type {Project} from './catalogue';
 
-/// Two reasons why a job waits, as the core words them: these are stored with it, and have no code.
-export const reasons = {
-    pausedForPlay: 'Paused while a tracked game is running.',
-    waitsForHours: 'Waiting for your local download window.',
-};
-
 /// What the launcher does with a job, in a word.
 export const statusWords: Record<Job['status'], string> = {
     queued: 'Queued', scheduled: 'Waiting', downloading: 'Downloading', verifying: 'Verifying',

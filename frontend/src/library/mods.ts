@@ -4,7 +4,7 @@ import {invoke, type Refusal} from '../core/api';
 import {keepLatest} from '../core/latest';
 import {queue} from '../core/queue';
 import type {ModSubscription} from '../core/records';
-import {running, runningOf, settings} from '../core/state';
+import {downloadsWait, runningOf} from '../core/state';
 
 export interface ReviewedMod {
     id: string;
@@ -37,9 +37,8 @@ export async function loadMods() {
 /// Those that the launcher installs into the game.
 export const modsFor = (gameId: string) => reviewedMods.value.filter(mod => mod.installs && mod.game === gameId);
 
-/// Whether what the game takes has to wait until the player stops playing it, or anything, as the settings have it.
-export const comesAfterPlay = (gameId: string) =>
-    runningOf.value.has(gameId) || !!settings.value?.pauseDownloadsWhilePlaying && running.value.length > 0;
+/// Whether what the game takes has to wait until the player stops playing it, or another.
+export const comesAfterPlay = (gameId: string) => runningOf.value.has(gameId) || downloadsWait.value === 'play';
 
 /// Two reasons why a mod does not come, as the core words them: these are stored with it, and have no code.
 const reasons = {

@@ -1,14 +1,14 @@
-import {computed, signal} from '@preact/signals';
+import {signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
 import type {Job, Release} from '../core/records';
 import {goOnline} from '../core/sign-in';
 import {
-    account, changeRecord, checkedAt, checkRelease, entryOf, releases, running, runningOf, settings, settled,
+    account, changeRecord, checkedAt, checkRelease, downloadsWait, entryOf, releases, runningOf, settled,
 } from '../core/state';
 import {leadTo} from '../parts/advice';
 import {confirm, prepareQuestion} from '../parts/dialog';
 import {gameOf, type Game} from './games';
-import {fileFor, reasons} from './jobs';
+import {fileFor} from './jobs';
 
 /// Asks for a game's newest release. What is known of it has to do when no answer comes soon.
 function lookAgain(known: Release): Promise<Release> {
@@ -49,18 +49,12 @@ export async function tryAgain({id, gameId, release, asset}: Job) {
     await invoke('control_download', {id, action});
 }
 
-/// Whether what is played now keeps downloads waiting, by the game's own rule or as the settings have it.
-const holdsDownloads = computed(() => running.value.some(({gameId}) => {
-    const rule = entryOf.value.get(gameId)?.updates.duringPlay ?? 'inherit';
-    return rule === 'pause' || rule === 'inherit' && !!settings.value?.pauseDownloadsWhilePlaying;
-}));
-
 export const waitsForPlay = ({status, gameId}: Job) =>
-    status === 'queued' && (holdsDownloads.value || runningOf.value.has(gameId));
+    status === 'queued' && (downloadsWait.value === 'play' || runningOf.value.has(gameId));
 
 /// Play interrupted it, and is over. It goes on when the player says so.
-export const isLeftByPlay = ({status, error}: Job) =>
-    status === 'paused' && error === reasons.pausedForPlay && !holdsDownloads.value;
+export const isLeftByPlay = ({status, wait}: Job) =>
+    status === 'paused' && wait === 'play' && downloadsWait.value !== 'play';
 
 export interface LaunchOptions {
     arguments?: string;

@@ -2,10 +2,8 @@
 #include "base/clock.h"
 #include "downloads/fetch.h"
 #include "downloads/speed_limit.h"
-#include "downloads/updates.h"
+#include "downloads/waits.h"
 #include "net/endpoints.h"
-#include "preferences/document.h"
-#include "preferences/download_window.h"
 #include "storage/counted_copy.h"
 #include <fmt/format.h>
 #include <thread>
@@ -112,9 +110,7 @@ private:
 
 Result<Throttle*> require_download_window(Store& store) {
     const auto core = TRY(store.lock());
-    const auto& settings = core->preferences->document().settings;
-    if (settings.offline || !preferences::is_download_window_open(settings) ||
-        downloads::downloads_pause_for_play(*core))
+    if (downloads::why_nothing_comes(*core))
         return fail("Portable backup needs an active download window to retrieve the reviewed publisher files.");
     return &downloads::speed_limit(*core);
 }

@@ -5,6 +5,7 @@
 #include "downloads/remote_installs.h"
 #include "downloads/update_policy.h"
 #include "downloads/updates.h"
+#include "downloads/waits.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "storage/busy.h"
@@ -50,7 +51,7 @@ Result<QueuedUpdates> queue_updates(Core& core) {
     QueuedUpdates answer;
     for (auto& [release, asset_id] : list_pending_updates(core)) {
         const string& game = release->game_id;
-        if (held_version_block(core.library->find(game), *release, asset_id)) ++answer.held;
+        if (why_held(core.library->find(game), *release, asset_id)) ++answer.held;
         else if (!storage::ensure_may_be_queued(core, game)) ++answer.skipped;
         else {
             TRY(enqueue_download(*core.downloads, {.release = *release, .asset_id = asset_id}));
@@ -63,7 +64,7 @@ Result<QueuedUpdates> queue_updates(Core& core) {
 Result<> control_download(Core& core, string id, string action) {
     const Job* job = core.downloads->find(id);
     if (job && action == "resume")
-        if (auto reason = job_hold_reason(core, *job)) return fail(string(*reason));
+        if (const auto held = why_held(core, *job)) return fail(string(sentence_of(*held)));
     return control_job(*core.downloads, id, action, core.preferences->is_offline());
 }
 

@@ -23,7 +23,7 @@ Result<ReleaseInfo> release_for_install(Core& core, const std::string& game, std
     const auto release = core.releases->find(game);
     if (!release) return fail("Check the developer's latest release first.");
     const auto* entry = core.library->find(game);
-    if (auto held = held_version_block(entry, *release, asset_id)) return fail(std::string(*held));
+    if (const auto held = why_held(entry, *release, asset_id)) return fail(std::string(sentence_of(*held)));
     TRY(game_install_folder(core, game));
     if (entry) return *release;
 

@@ -5,10 +5,6 @@
 // How far a job is, as its steps tell it; and the answer whether it may go on.
 namespace downloads {
 
-// Why a job waits; the pages know these two by heart (`library/jobs.ts`).
-inline constexpr std::string_view paused_for_play = "Paused while a tracked game is running.",
-                                  waits_for_hours = "Waiting for your local download window.";
-
 struct Progress {
     Status status;
     std::uint64_t downloaded = 0, speed = 0;                  // bytes, and bytes a second
@@ -16,8 +12,8 @@ struct Progress {
     bool is_played = false;                                   // the game, and the launcher did not start it
 };
 
-// Refuses when the job was removed, cancelled or paused, and when its game, a policy or the player's settings want it
-// to wait: then it is already marked so, and whoever carries it out only stops.
+// Refuses when the job was removed, cancelled or paused, and when it has to wait: then it is already marked so, and
+// whoever carries it out only stops.
 Result<> apply_job_status(Core& core, std::string_view id, const Progress& now);
 
 }

@@ -45,12 +45,6 @@ void add_missing_dependency(Job& job) {
     if (!is_finished(job.status)) job.total = total_size(job.asset);
 }
 
-void halt(Job& job, Status status, std::string reason = "") {
-    job.status = status;
-    job.error = std::move(reason);
-    job.speed = 0;
-}
-
 std::string remote_job_id(const Uuid& request) { return std::string(remote_prefix) + request.text(); }
 bool is_recent(std::uint64_t time) { return age(time) < 2 * day; }
 bool is_recent_remote_job(const Job& job) { return job.id.starts_with(remote_prefix) && is_recent(job.created_at); }
@@ -59,8 +53,15 @@ bool is_recent_remote_job(const Job& job) { return job.id.starts_with(remote_pre
 void leave_off(Job& job) {
     job.speed = 0;
     if (!goes_on(job.status)) return;
-    if (job.origin == Origin::manual) halt(job, Status::paused, "Paused when the app closed. Resume when ready.");
-    else halt(job, Status::queued);
+    if (job.origin == Origin::manual) set_status(job, Status::paused, "Paused when the app closed. Resume when ready.");
+    else set_status(job, Status::queued);
+}
+
+// Earlier versions stored the sentence alone.
+std::optional<Wait> wait_of(const Job& job) {
+    for (Wait wait : {Wait::play, Wait::offline, Wait::hold, Wait::older, Wait::policy})
+        if (job.status == Status::paused && job.error == sentence_of(wait)) return wait;
+    return job.wait;
 }
 
 // A job as it goes on after a restart. It may have ended without a word.
@@ -69,11 +70,12 @@ Result<> resume_after_start(Job& job) {
     if (!is_name(job.id, 1, 100) || job.release.game_id != job.game_id)
         return fail("Invalid managed download metadata.");
     add_missing_dependency(job);
+    job.wait = wait_of(job);
     if (is_finished(job.status)) return {};
     if (auto valid = validate_managed_job(job); !valid)
-        halt(job, Status::failed, valid.error().text);        // the catalogue has moved on
+        set_status(job, Status::failed, valid.error().text);  // the catalogue has moved on
     else if (auto released = check_distribution(job.game_id, job.release.tag, job.asset); !released)
-        halt(job, Status::cancelled, released.error().text);
+        set_status(job, Status::cancelled, released.error().text);
     else leave_off(job);
     return {};
 }
@@ -106,8 +108,15 @@ std::uint64_t wait_left(const Job& job) {
     return ::wait_left(job.retry.next_at, longest_server_wait);
 }
 
+void set_status(Job& job, Status status, std::string_view reason, std::optional<Wait> wait) {
+    job.status = status;
+    job.error = reason;
+    job.wait = wait;
+    job.speed = 0;
+}
+
 void queue_again(Job& job) {
-    halt(job, Status::queued);
+    set_status(job, Status::queued);
     job.retry.attempts = 0;
 }
 
@@ -210,7 +219,7 @@ Result<> control_job(State& state, std::string_view id, std::string_view action,
 
     if (action == "pause") {
         if (!is_active(job->status)) return {};
-        return change([](Job& job) { halt(job, Status::paused); });
+        return change([](Job& job) { set_status(job, Status::paused); });
     }
     if (action == "cancel") {
         if (job->status == Status::complete) return {};
@@ -233,7 +242,7 @@ Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, c
     TRY(state.stored.change([&](Document& next) {
         for (Job& job : next.jobs) {
             if (resume ? job.status != Status::paused || held.contains(job.id) : !goes_on(job.status)) continue;
-            resume ? queue_again(job) : halt(job, Status::paused);
+            resume ? queue_again(job) : set_status(job, Status::paused);
             ++changed;
         }
     }));

@@ -50,6 +50,8 @@ inline constexpr std::chrono::seconds longest_server_wait{3600};     // for whic
 // How many ms it still waits for its next try. A later time than any server may ask for is from a clock that ran ahead.
 std::uint64_t wait_left(const Job& job);
 
+// Every change of a job's status that tells why it does not go on, or that it does.
+void set_status(Job& job, Status status, std::string_view reason = "", std::optional<Wait> wait = {});
 void queue_again(Job& job);
 Result<> prioritize_job(State& state, std::string_view id);
 Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline);

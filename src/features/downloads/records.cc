@@ -1,4 +1,5 @@
 #include "downloads/records.h"
+#include "library/records.h"
 
 namespace downloads {
 
@@ -21,6 +22,7 @@ constinit const json::Record Job::table = {"Job", lenient, {
     required("speed", &Job::speed),
     required("progress", &Job::progress),
     required("error", &Job::error),
+    defaulted("wait", &Job::wait).unless_empty(),
     required("createdAt", &Job::created_at),
     defaulted("origin", &Job::origin),
     defaulted("retry", &Job::retry),
@@ -46,5 +48,19 @@ constinit const json::Record RecoveryPick::table = {"RecoveryPick", json::strict
     required("status", &RecoveryPick::status),
     required("downloaded", &RecoveryPick::downloaded),
     required("createdAt", &RecoveryPick::created_at)}};
+
+std::string_view sentence_of(Wait wait) {
+    switch (wait) {
+        case Wait::play: return "Paused while a tracked game is running.";
+        case Wait::offline: return "Paused in offline mode.";
+        case Wait::hours:
+            return "Waiting for your local download window. Keep the app open to continue automatically.";
+        case Wait::hold: return library::hold_reason;
+        case Wait::older: return "You have a newer version of this game.";
+        case Wait::policy: return "Paused by this game's update policy.";
+        case Wait::retry: break;
+    }
+    return "Waiting to retry the connection. Downloaded data is kept.";
+}
 
 }

@@ -14,6 +14,14 @@ enum class Status : std::uint8_t {
 // Who asked: the player, or the game's update policy.
 enum class Origin : std::uint8_t { manual, on_launch, automatic };
 
+// Why a download does not go on, or what else is to come does not.
+enum class Wait : std::uint8_t {
+    play, offline, hours,                                     // a game is played; the player's settings
+    hold, older, policy,                                      // the game's update policy; it would replace a newer version
+    retry                                                     // the server is asked again in a while
+};
+std::string_view sentence_of(Wait wait);                      // to a player who has to do something about it
+
 struct RetryState {
     std::uint8_t attempts = 0;
     std::uint64_t next_at = 0;                                // Unix ms; 0: no wait
@@ -33,6 +41,7 @@ struct Job {
     std::uint64_t speed = 0;                                  // bytes a second
     std::uint64_t progress = 0;                               // percent, while extracting and activating
     std::string error;                                        // the last failure, or why it waits
+    std::optional<Wait> wait;                                 // the same for whoever acts on it
     std::uint64_t created_at = 0;
     Origin origin = Origin::manual;
     RetryState retry;
@@ -45,6 +54,12 @@ constexpr bool is_active(Status status) { return !is_finished(status) && status 
 constexpr bool is_waiting(Status status) { return status == Status::queued || status == Status::scheduled; }
 constexpr bool goes_on(Status status) { return is_active(status) && status != Status::paused; }      // by itself
 constexpr bool is_running(Status status) { return goes_on(status) && !is_waiting(status); }
+
+// Whether its game's update policy keeps it back. It goes on by itself when that changes.
+constexpr bool is_held(const Job& job) {
+    return job.status == Status::paused &&
+           (job.wait == Wait::hold || job.wait == Wait::older || job.wait == Wait::policy);
+}
 
 // How an install request from the player's account ended.
 struct RemoteOutcome {
@@ -83,4 +98,6 @@ template <>
 inline constexpr json::Spelling json::names<downloads::Status>[] = {
     "queued",     "scheduled", "downloading", "verifying", "extracting",
     "activating", "paused",    "complete",    "cancelled", "failed"};
+template <> inline constexpr json::Spelling json::names<downloads::Wait>[] = {
+    "play", "offline", "hours", "hold", "older", "policy", "retry"};
 template <> inline constexpr json::Spelling json::names<downloads::Origin>[] = {"manual", "on-launch", "automatic"};

@@ -173,7 +173,7 @@ bool is_request_admissible(const Core& core, const InstallRequest& request, cons
     if (dependency != request.dependency_sha256) return false;
     return knows_remote_request(*core.downloads, request.id) ||
            (storage::ensure_game_not_busy(core, request.game_id) &&
-            !held_version_block(core.library->find(request.game_id), *release, asset->id) &&
+            !why_held(core.library->find(request.game_id), *release, asset->id) &&
             game_install_folder(core, request.game_id));
 }
 

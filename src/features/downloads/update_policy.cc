@@ -13,7 +13,6 @@ namespace {
 using library::InstalledVersion, library::version_to_replace;
 using library::UpdateMode;
 using catalogue::Dependency, catalogue::ReleaseAsset, catalogue::ReleaseInfo;
-using library::hold_reason;
 
 bool is_installed(const InstalledVersion& installed, const ReleaseInfo& release, const ReleaseAsset& asset) {
     auto digest = [](const std::optional<Dependency>& dependency) {
@@ -47,11 +46,6 @@ bool admits(UpdateMode mode, Origin origin) {
                                        : mode == UpdateMode::automatic || mode == UpdateMode::priority;
 }
 
-bool is_policy_pause(const Job& job) {
-    return job.status == Status::paused &&
-           (job.error == hold_reason || job.error == policy_reason || job.error == older_reason);
-}
-
 }
 
 std::optional<std::strong_ordering> compare_versions(std::string_view one, std::string_view other) {
@@ -64,35 +58,20 @@ static bool is_older(const ReleaseInfo& release, const InstalledVersion& install
     return compare_versions(release.tag, installed.version) == std::strong_ordering::less;
 }
 
-std::optional<std::string_view> held_version_block(const library::Entry* entry, const ReleaseInfo& release,
-                                                   std::uint64_t asset_id) {
+std::optional<Wait> why_held(const library::Entry* entry, const ReleaseInfo& release, std::uint64_t asset_id) {
     const InstalledVersion* installed = entry ? version_to_replace(*entry) : nullptr;
-    if (installed && is_older(release, *installed)) return older_reason;
+    if (installed && is_older(release, *installed)) return Wait::older;
     if (!installed || !entry->updates.hold) return std::nullopt;
     auto asset = std::ranges::find(release.assets, asset_id, &ReleaseAsset::id);
     if (asset != release.assets.end() && is_installed(*installed, release, *asset)) return std::nullopt;
-    return hold_reason;
+    return Wait::hold;
 }
 
-std::optional<std::string_view> policy_block_reason(const library::Entry* entry, const Job& job) {
-    if (auto held = held_version_block(entry, job.release, job.asset.id)) return held;
+std::optional<Wait> why_held(const library::Entry* entry, const Job& job) {
+    if (const auto held = why_held(entry, job.release, job.asset.id)) return held;
     if (job.origin == Origin::manual) return std::nullopt;
     if (entry && version_to_replace(*entry) && admits(entry->updates.mode, job.origin)) return std::nullopt;
-    return policy_reason;
-}
-
-bool reconcile_policy_pauses(const FindEntry& find, std::vector<Job>& jobs) {
-    bool any_changed = false;
-    for (Job& job : jobs) {
-        const bool was_paused = is_policy_pause(job);
-        if (!was_paused && job.status != Status::queued && job.status != Status::scheduled) continue;
-        const auto reason = policy_block_reason(find(job.game_id), job);
-        if (reason ? job.error == *reason && was_paused : !was_paused) continue;
-        job.status = reason ? Status::paused : Status::queued;
-        job.error = reason.value_or("");
-        any_changed = true;
-    }
-    return any_changed;
+    return Wait::policy;
 }
 
 bool update_available(const library::Entry& entry, const ReleaseInfo& release) {

@@ -1,10 +1,9 @@
 #include "downloads/updates.h"
 #include "base/clock.h"
 #include "downloads/update_policy.h"
-#include "launch/state.h"
+#include "downloads/waits.h"
 #include "library/document.h"
 #include "preferences/document.h"
-#include "preferences/download_window.h"
 #include "storage/busy.h"
 #include <algorithm>
 
@@ -35,9 +34,7 @@ bool is_look_up_due(const Core& core, const std::string& game) {
 
 // An update that has to wait for hours, or for the player, keeps nobody from playing.
 bool installs_soon(const Core& core, const Job& job) {
-    return goes_on(job.status) && !core.preferences->is_offline() && !job_hold_reason(core, job) &&
-           wait_left(job) <= 60'000 &&
-           preferences::is_download_window_open(core.preferences->document().settings);
+    return goes_on(job.status) && !why_waits(core, job) && wait_left(job) <= 60'000;
 }
 
 }
@@ -53,21 +50,20 @@ std::vector<Update> list_pending_updates(const Core& core) {
     return updates;
 }
 
-std::optional<std::string_view> job_hold_reason(const Core& core, const Job& job) {
-    return policy_block_reason(core.library->find(job.game_id), job);
-}
-
-HeldJobs held_job_ids(const Core& core) {
-    HeldJobs held;
-    for (const Job& job : core.downloads->jobs()) if (job_hold_reason(core, job)) held.insert(job.id);
-    return held;
-}
-
 void reconcile_policy_pauses(Core& core) {
-    const auto find = [&](std::string_view game) { return core.library->find(game); };
-    std::vector<Job> jobs = core.downloads->jobs();
-    if (!reconcile_policy_pauses(find, jobs)) return;         // whoever shows the queue has it already
-    core.downloads->stored.touch([&](Document& queue) { queue.jobs = std::move(jobs); });
+    const auto is_out_of_line = [&](const Job& job) {
+        if (is_held(job)) return why_held(core, job) != job.wait;
+        return is_waiting(job.status) && why_held(core, job);
+    };
+    if (std::ranges::none_of(core.downloads->jobs(), is_out_of_line)) return;
+    core.downloads->stored.touch([&](Document& queue) {
+        for (Job& job : queue.jobs) {
+            if (!is_out_of_line(job)) continue;
+            const auto held = why_held(core, job);
+            if (held) set_status(job, Status::paused, sentence_of(*held), held);
+            else set_status(job, Status::queued);
+        }
+    });
     (void)core.downloads->stored.save();
 }
 
@@ -98,7 +94,7 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     }
     // A job of an earlier policy goes on under the new one.
     const auto paused = std::ranges::find_if(queue.jobs(), [&](const Job& job) {
-        return is_same(job) && job.status == Status::paused && job.error == policy_reason;
+        return is_same(job) && job.status == Status::paused && job.wait == Wait::policy;
     });
     if (origin != Origin::on_launch || paused == queue.jobs().end()) return false;
     const std::string id = paused->id;
@@ -134,20 +130,6 @@ Result<> require_reviewed_update_before_play(Store& store, net::Client& client, 
     auto core = TRY(store.lock());
     if (!release) core->downloads->unheard.insert_or_assign(game, steady_now());
     return refuse_play_before_update(*core, game);
-}
-
-bool is_in_use(const Core& core, std::string_view game) {
-    const auto busy = storage::who_is_busy(core, game);
-    return busy == Busy::play || busy == Busy::original_data;
-}
-
-bool downloads_pause_for_play(const Core& core) {
-    const bool by_default = core.preferences->document().settings.pause_downloads_while_playing;
-    return std::ranges::any_of(core.launch->games, [&](auto& game) {
-        const Entry* entry = core.library->find(game.first);
-        const auto wish = entry ? entry->updates.during_play : library::DuringPlay::inherit;
-        return wish == library::DuringPlay::pause || (wish == library::DuringPlay::inherit && by_default);
-    });
 }
 
 }

@@ -10,9 +10,6 @@ namespace downloads {
 struct Update { catalogue::KnownRelease release; std::uint64_t asset_id; };
 std::vector<Update> list_pending_updates(const Core& core);   // by game
 
-// Why the game's policy holds the job back, if it does.
-std::optional<std::string_view> job_hold_reason(const Core& core, const Job& job);
-HeldJobs held_job_ids(const Core& core);
 // Brings the queue in line with the policies.
 void reconcile_policy_pauses(Core& core);
 
@@ -23,10 +20,5 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
 Result<> require_reviewed_update_before_play(Store& store, net::Client& client, const std::string& game);
 // The same with what is known.
 Result<> refuse_play_before_update(Core& core, const std::string& game);
-
-// Whether the game is played, or its original data set up.
-bool is_in_use(const Core& core, std::string_view game);
-// Whether downloads wait because of the games that are played.
-bool downloads_pause_for_play(const Core& core);
 
 }

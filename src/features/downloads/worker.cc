@@ -8,9 +8,8 @@
 #include "downloads/install_request.h"
 #include "downloads/openttd_delta.h"
 #include "downloads/updates.h"
+#include "downloads/waits.h"
 #include "library/document.h"
-#include "preferences/document.h"
-#include "preferences/download_window.h"
 #include "storage/busy.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -25,7 +24,7 @@ constexpr std::array waits = {2'000, 5'000, 15'000};          // ms, before the 
 const Job* pick(const Core& core) {
     const auto& jobs = core.downloads->jobs();
     const auto can_run = [&](const Job& job) {
-        if (!is_waiting(job.status) || wait_left(job) > 0 || job_hold_reason(core, job)) return false;
+        if (!is_waiting(job.status) || wait_left(job) > 0 || why_waits(core, job)) return false;
         const auto busy = storage::who_has_files(core, job.game_id);
         return !busy || busy == storage::Busy::download;
     };
@@ -43,7 +42,8 @@ void wait_for_window(State& queue) {
     queue.stored.touch([](Document& now) {
         for (Job& job : now.jobs)
             if (job.status == Status::queued)
-                job.status = Status::scheduled, job.error = fmt::format("{} Keep Tolvu open.", waits_for_hours);
+                set_status(job, Status::scheduled, "Waiting for your local download window. Keep Tolvu open.",
+                           Wait::hours);
     });
     (void)queue.stored.save();
 }
@@ -51,15 +51,15 @@ void wait_for_window(State& queue) {
 // The next job to run, marked as such; or nothing.
 std::optional<Job> take_job(Core& core) {
     reconcile_policy_pauses(core);
-    const preferences::Settings& settings = core.preferences->document().settings;
-    if (settings.offline || downloads_pause_for_play(core)) return std::nullopt;
-    if (!preferences::is_download_window_open(settings)) return wait_for_window(*core.downloads), std::nullopt;
+    if (const auto wait = why_nothing_comes(core)) {
+        if (wait == Wait::hours) wait_for_window(*core.downloads);
+        return std::nullopt;
+    }
     const Job* next = pick(core);
     if (!next) return std::nullopt;
     return core.downloads->stored.touch([&, id = next->id](Document& now) {
         Job& job = *std::ranges::find(now.jobs, id, &Job::id);
-        job.status = Status::downloading;
-        job.error.clear();
+        set_status(job, Status::downloading);
         job.retry.next_at = 0;
         return job;
     });
@@ -108,13 +108,10 @@ void record_transfer_failure(Job& job, std::string sentence, std::optional<net::
         wait(retry_after->count() * 1000);
         if (job.retry.attempts < waits.size()) {
             wait(waits[job.retry.attempts++]);
-            job.status = Status::scheduled;
-            job.error = "Waiting to retry the connection. Downloaded data is kept.";
-            return;
+            return set_status(job, Status::scheduled, sentence_of(Wait::retry), Wait::retry);
         }
     }
-    job.status = Status::failed;
-    job.error = std::move(sentence);
+    set_status(job, Status::failed, sentence);
 }
 
 void Downloader::work(std::stop_token stop) {

@@ -1,7 +1,7 @@
 #include "mods/download.h"
 #include "catalogue/mod_adapters.h"
-#include "downloads/queue.h"
 #include "downloads/speed_limit.h"
+#include "downloads/waits.h"
 #include "workshop/guards.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -23,7 +23,7 @@ Result<Throttle*> mod_download_allowance(Store& store) {
 }
 
 bool mod_downloads_allowed_now(const Core& core) {
-    return !workshop::are_downloads_paused(core) &&
+    return !downloads::why_nothing_comes(core) &&
            std::ranges::none_of(core.downloads->jobs(), downloads::goes_on, &downloads::Job::status);
 }
 

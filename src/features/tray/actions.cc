@@ -1,7 +1,7 @@
 #include "tray/actions.h"
 #include "account/session.h"
 #include "downloads/queue.h"
-#include "downloads/updates.h"
+#include "downloads/waits.h"
 #include "launch/state.h"
 #include "library/document.h"
 #include "preferences/document.h"

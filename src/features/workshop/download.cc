@@ -2,6 +2,7 @@
 #include "account/requests.h"
 #include "downloads/private_archive.h"
 #include "downloads/speed_limit.h"
+#include "downloads/waits.h"
 #include "json/read.h"
 #include "workshop/guards.h"
 
@@ -102,7 +103,8 @@ Result<std::size_t> PackDownload::read(std::span<std::byte> into) {
 
 void Reports::send(const PackRequest& request, const std::string& receipt) {
     sending.run([=] {
-        if (request.store.read(are_downloads_paused).value_or(true)) return;
+        const auto wait = request.store.read(downloads::why_nothing_comes);
+        if (!wait || *wait) return;
         (void)account::send_community_request(
             request.client, account::marketplace_packages,
             {.action = "workshop-download-complete",

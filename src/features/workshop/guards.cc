@@ -1,23 +1,16 @@
 #include "workshop/guards.h"
 #include "downloads/queue.h"
 #include "downloads/speed_limit.h"
-#include "launch/state.h"
-#include "preferences/document.h"
-#include "preferences/download_window.h"
+#include "downloads/waits.h"
 #include "workshop/mods_change.h"
 #include <fmt/format.h>
 
 namespace workshop {
 
 using namespace mod_folder;
-bool are_downloads_paused(const Core& core) {
-    const auto& settings = core.preferences->document().settings;
-    return settings.offline || !preferences::is_download_window_open(settings) ||
-           (settings.pause_downloads_while_playing && !core.launch->games.empty());
-}
 
 Result<> ensure_downloads_allowed(const Core& core) {
-    if (are_downloads_paused(core)) return fail(fmt::format("Workshop {}", paused_by_settings));
+    if (downloads::why_nothing_comes(core)) return fail(fmt::format("Workshop {}", paused_by_settings));
     return {};
 }
 

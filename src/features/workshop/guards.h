@@ -6,8 +6,6 @@
 // Whether the Workshop may download and change files now.
 namespace workshop {
 
-// By the player's settings: offline, outside the hours for downloads, or while a game is played.
-bool are_downloads_paused(const Core& core);
 Result<> ensure_downloads_allowed(const Core& core);
 
 // Asked before a pack's download and all along it: the limit that it shares. It also ends when the game's folder is

@@ -1,5 +1,6 @@
 #include "workshop/outcome.h"
 #include "base/text.h"
+#include "downloads/waits.h"
 #include "storage/busy.h"
 #include "workshop/guards.h"
 #include "workshop/held.h"
@@ -10,7 +11,7 @@ using namespace mod_folder;
 Status classify_workshop_failure(Store& store, const Error& error) {
     if (const auto core = store.lock()) {
         if (storage::who_has_files(**core, game_id)) return Status::game_busy;
-        if (are_downloads_paused(**core)) return Status::downloads_paused;
+        if (downloads::why_nothing_comes(**core)) return Status::downloads_paused;
     }
     if (error.text == change_in_progress) return Status::game_busy;
     const bool is_withheld = is_one_of(error.code, {"workshop_rollback_disabled", "workshop_publications_disabled",

@@ -1,5 +1,6 @@
 #include "workshop/worker.h"
 #include "base/workers.h"
+#include "downloads/waits.h"
 #include "workshop/guards.h"
 #include "workshop/install.h"
 #include "workshop/outcome.h"
@@ -55,7 +56,7 @@ Result<> finish_removal(LockedSubscriptions& state, Store& store, const DueSubsc
 // The game in whose folder the pack belongs, or why nothing can be done there now.
 std::expected<WorkshopGame, Status> game_of(const Core& core, const Subscription& subscription) {
     if (storage::who_has_files(core, game_id)) return std::unexpected(Status::game_busy);
-    if (are_downloads_paused(core)) return std::unexpected(Status::downloads_paused);
+    if (downloads::why_nothing_comes(core)) return std::unexpected(Status::downloads_paused);
     auto game = resolve_workshop_game(core, true);
     if (!game || game->mods != subscription.mods) return std::unexpected(Status::location_changed);
     return std::move(*game);
@@ -98,7 +99,7 @@ Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& report
         if (rest.written != followed.next_check_at) rest = {followed.next_check_at, followed.next_check_at};
         followed.next_check_at = rest.until;
     }
-    const bool may_update = !TRY(store.read(are_downloads_paused));
+    const bool may_update = !TRY(store.read(downloads::why_nothing_comes));
     const auto due = next_due_subscription(*state, may_update);
     if (!due) return {};
     auto done = due->subscription.removing ? finish_removal(*state, store, *due)

@@ -3,7 +3,7 @@
 
 using namespace downloads;
 using catalogue::ReleaseInfo;
-using library::UpdateMode, library::hold_reason;
+using library::UpdateMode;
 
 namespace {
 
@@ -33,14 +33,14 @@ Job job(Origin origin, ReleaseInfo what = release()) {
 TEST_CASE("a held game takes only the version that is installed") {
     library::Entry entry = installed();
     entry.updates = {.mode = UpdateMode::priority, .hold = true};
-    CHECK(policy_block_reason(&entry, job(Origin::manual)) == hold_reason);
-    CHECK_FALSE(policy_block_reason(&entry, job(Origin::manual, release("v1.2.9", 1))));
+    CHECK(why_held(&entry, job(Origin::manual)) == Wait::hold);
+    CHECK_FALSE(why_held(&entry, job(Origin::manual, release("v1.2.9", 1))));
     ReleaseInfo changed = release("v1.2.9", 1);
     changed.assets[0].sha256 = "bb";
-    CHECK(policy_block_reason(&entry, job(Origin::manual, changed)) == hold_reason);
+    CHECK(why_held(&entry, job(Origin::manual, changed)) == Wait::hold);
     changed = release("v1.2.9", 1);
     changed.assets[0].dependency.emplace();
-    CHECK(policy_block_reason(&entry, job(Origin::manual, changed)) == hold_reason);
+    CHECK(why_held(&entry, job(Origin::manual, changed)) == Wait::hold);
 }
 
 TEST_CASE("a policy admits the jobs that come no later than itself") {
@@ -50,33 +50,11 @@ TEST_CASE("a policy admits the jobs that come no later than itself") {
          {Case{UpdateMode::manual, false, false}, Case{UpdateMode::on_launch, true, false},
           Case{UpdateMode::automatic, true, true}, Case{UpdateMode::priority, true, true}}) {
         entry.updates.mode = mode;
-        CHECK_FALSE(policy_block_reason(&entry, job(Origin::manual)));
-        CHECK(!policy_block_reason(&entry, job(Origin::on_launch)) == on_launch);
-        CHECK(!policy_block_reason(&entry, job(Origin::automatic)) == automatic);
+        CHECK_FALSE(why_held(&entry, job(Origin::manual)));
+        CHECK(!why_held(&entry, job(Origin::on_launch)) == on_launch);
+        CHECK(!why_held(&entry, job(Origin::automatic)) == automatic);
     }
-    CHECK(policy_block_reason(nullptr, job(Origin::automatic)) == policy_reason);
-}
-
-TEST_CASE("jobs wait while a policy forbids them, and go on by themselves") {
-    library::Entry entry = installed();
-    const FindEntry find = [&](std::string_view) { return &entry; };
-    std::vector jobs = {job(Origin::automatic), job(Origin::automatic), job(Origin::automatic)};
-    jobs[1].status = Status::paused;
-    jobs[1].error = "Paused.";                                // by the player
-    jobs[2].status = Status::downloading;
-    CHECK(reconcile_policy_pauses(find, jobs));
-    CHECK(jobs[0].status == Status::paused);
-    CHECK(jobs[0].error == policy_reason);
-    CHECK(jobs[1].error == "Paused.");
-    CHECK(jobs[2].status == Status::downloading);
-    CHECK_FALSE(reconcile_policy_pauses(find, jobs));
-    entry.updates.hold = true;
-    CHECK(reconcile_policy_pauses(find, jobs));
-    CHECK(jobs[0].error == hold_reason);
-    entry.updates = {.mode = UpdateMode::automatic};
-    CHECK(reconcile_policy_pauses(find, jobs));
-    CHECK(jobs[0].status == Status::queued);
-    CHECK(jobs[0].error.empty());
+    CHECK(why_held(nullptr, job(Origin::automatic)) == Wait::policy);
 }
 
 TEST_CASE("versions are compared number by number, when they are written alike") {
@@ -103,8 +81,8 @@ TEST_CASE("an older release is no update, and takes the place of no newer one") 
         CAPTURE(tag);
         const library::Entry entry = installed(has);
         CHECK(update_available(entry, release(tag)) == is_update);
-        const auto reason = policy_block_reason(&entry, job(Origin::manual, release(tag)));
-        CHECK(reason == (is_update ? std::nullopt : std::optional(older_reason)));
+        const auto held = why_held(&entry, job(Origin::manual, release(tag)));
+        CHECK(held == (is_update ? std::nullopt : std::optional(Wait::older)));
     }
 }
 

@@ -1,6 +1,5 @@
 #include "base/clock.h"
 #include "catalogue/releases.h"
-#include "downloads/update_policy.h"
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
@@ -75,9 +74,9 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
 
     CHECK(set_policy("on-launch") == "null");
     CHECK(player.jobs()[0].status == Status::paused);
-    CHECK(player.jobs()[0].error == downloads::policy_reason);
+    CHECK(player.jobs()[0].error == sentence_of(Wait::policy));
     const std::string resume = fmt::format(R"({{"id":"{}","action":"resume"}})", player.jobs()[0].id);
-    CHECK(player("control_download", resume) == "! " + std::string(downloads::policy_reason));
+    CHECK(player("control_download", resume) == "! " + std::string(sentence_of(Wait::policy)));
     CHECK(player("control_downloads", R"({"action":"resume_all"})") == "0");
     const char* wait = "The reviewed update is in Downloads. Play again after it installs.";
     CHECK(refuse_play_before_update(*player, "retroarch").error().text == wait);
@@ -107,8 +106,24 @@ TEST_CASE("the queue follows the games' policies, and is as it was while these s
     REQUIRE(apply_update_policy(*player, "retroarch", Origin::automatic) == true);
     CHECK_FALSE(change(UpdateMode::priority));
     CHECK(change(UpdateMode::manual));
+    CHECK(player.jobs()[0].error == sentence_of(Wait::policy));
     CHECK_FALSE(change(UpdateMode::manual));
+    CHECK(change(UpdateMode::manual, true));
+    CHECK(player.jobs()[0].error == sentence_of(Wait::hold));
+
+    // An earlier version of the launcher stored the sentence alone.
+    stored.touch([](Document& queue) { queue.jobs[0].wait.reset(); });
+    REQUIRE(stored.save());
+    CHECK(load_download_queue(player.folder.path).value()->jobs()[0].wait == Wait::hold);
+
+    stored.touch([](Document& queue) { queue.jobs[0].wait = Wait::hold; });
     CHECK(change(UpdateMode::automatic));
+    CHECK(player.jobs()[0].status == Status::queued);
+    CHECK(player.jobs()[0].error.empty());
+    for (Status status : {Status::paused, Status::downloading}) {                // by the player; in the worker's hands
+        stored.touch([&](Document& queue) { set_status(queue.jobs[0], status); });
+        CHECK_FALSE(change(UpdateMode::manual));
+    }
 }
 
 TEST_CASE("a release host that does not answer holds up a start for seconds, and not the next one") {
