@@ -76,6 +76,12 @@ ReleaseInfo in_place_of(const ReleaseInfo& newest, ReleaseInfo offered) {
     return offered;
 }
 
+// Whether nothing is new but the date of the look.
+bool is_same_release(ReleaseInfo known, const ReleaseInfo& found) {
+    known.checked_at = found.checked_at;
+    return json::compact(known) == json::compact(found);
+}
+
 // Whether a stored release has no package (any more), though this build knows a release that has.
 bool is_outdone(const ReleaseInfo& stored) {
     const Recipe* recipe = installer_recipe(stored.game_id);
@@ -109,7 +115,7 @@ void read_documents() {
 }
 
 ReleaseCache::ReleaseCache(files::Path path)
-    : file(Rank::feature, "Library busy.", path), stored(std::async(read_releases, path).share()) {}
+    : file(Rank::feature, "Library busy.", File{path}), stored(std::async(read_releases, path).share()) {}
 
 std::shared_ptr<const Releases> ReleaseCache::releases() const {
     {
@@ -129,12 +135,16 @@ Result<KnownRelease> ReleaseCache::record(ReleaseInfo release) {
     normalize_release_assets(release);
     const std::string game = release.game_id;
     {
-        const auto path = TRY(file.lock());
+        const auto on_disk = TRY(file.lock());
         const KnownRelease known = find(game);
         if (known && has_package(*known) && !has_package(release)) release = in_place_of(release, *known);
+        const bool is_news = !known || !is_same_release(*known, release);
         ReleaseCacheDocument document{.releases = *releases()};
         document.releases.insert_or_assign(game, std::move(release));
-        TRY(write(*path, document, game));
+        if (is_news || steady_now() > on_disk->written + std::chrono::days(1)) {
+            TRY(write(on_disk->path, document, game));
+            on_disk->written = steady_now();
+        }
         auto recorded = std::make_shared<const Releases>(std::move(document.releases));
         std::lock_guard lock(moment);
         newer.swap(recorded);

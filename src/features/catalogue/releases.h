@@ -24,11 +24,16 @@ public:
     KnownRelease find(std::string_view game) const;           // or nothing
 
     // Stores a release that was just fetched, and answers what is known of the game now: one without any package never
-    // takes the place of one with. Writes the file, so the library must not be held meanwhile.
+    // takes the place of one with. Writes the file, so the library must not be held meanwhile; that a release was looked
+    // up once more and is the same reaches the file once a day.
     Result<KnownRelease> record(ReleaseInfo release);
 
 private:
-    Guarded<files::Path> file;                                // whoever holds it writes
+    struct File {
+        files::Path path;
+        std::chrono::steady_clock::time_point written = std::chrono::steady_clock::time_point::min();
+    };
+    Guarded<File> file;                                       // whoever holds it writes
     std::shared_future<std::shared_ptr<const Releases>> stored;          // the start goes on while they are read
     mutable std::mutex moment;                                // guards the pointer only
     std::shared_ptr<const Releases> newer;                    // once something was recorded

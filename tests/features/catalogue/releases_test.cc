@@ -1,4 +1,5 @@
 #include "catalogue/releases.h"
+#include "base/clock.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include <algorithm>
@@ -69,6 +70,23 @@ TEST_CASE("a recorded release is there after a restart; one that cannot be insta
     const auto before = cache.releases();
     CHECK(cache.record(emulator_release("stella")).error() == Error("Could not replace the local data file."));
     CHECK(cache.releases() == before);
+}
+
+TEST_CASE("a release that is found again as it was reaches the file once a day") {
+    TemporaryFolder folder;
+    const auto file = folder / "releases-v1.json";
+    ReleaseCache cache(file);
+    const auto is_written = [&](ReleaseInfo release) {
+        std::filesystem::remove(file);
+        REQUIRE(cache.record(release));
+        CHECK(cache.find("ares")->checked_at == release.checked_at);
+        return std::filesystem::exists(file);
+    };
+    CHECK(is_written(emulator_release("ares", 1)));
+    CHECK_FALSE(is_written(emulator_release("ares", 2)));
+    CHECK(is_written(emulator_release("ares", 3, "with notes")));
+    const ClocksAhead next_day{std::chrono::hours(25)};
+    CHECK(is_written(emulator_release("ares", 4, "with notes")));
 }
 
 TEST_CASE("the oldest notes make room when the file would grow past its limit") {
