@@ -79,7 +79,8 @@ Result<GitHubAnswer> get_github_json(net::Client& client, std::string address, D
     if (!stream) return fail("Could not reach GitHub. Check the connection and try again.");
     const net::Head& head = stream->head();
     if (head.status == 403 || head.status == 429)
-        return fail("GitHub's public request limit was reached. Cached release information is still available.");
+        return fail("GitHub's public request limit was reached. Cached release information is still available.",
+                    asked_too_often);
     if (head.status == 404)
         return fail("The developer has not published a release on this project's selected channel yet.",
                     missing_release);

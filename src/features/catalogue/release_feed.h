@@ -36,6 +36,7 @@ using Deadline = std::chrono::steady_clock::time_point;
 
 // Asks for the newest release on the game's channel. Blocks; stores nothing.
 Result<ReleaseInfo> fetch_latest_release(net::Client& client, std::string_view game, Deadline end = Deadline::max());
+inline constexpr char asked_too_often[] = "asked_too_often";  // the code when the host answers nobody here for an hour
 // Whether that failed because there is no such release.
 bool is_missing_release(const Error& refusal);
 // The same for the release of that tag.

@@ -4,13 +4,19 @@
 #include "downloads/updates.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include <algorithm>
 
 namespace downloads {
 namespace {
 
 using library::UpdateMode;
 
-constexpr std::chrono::seconds between_checks{5}, between_checks_of_a_game{1800};
+constexpr std::chrono::seconds between_checks{5};
+constexpr std::chrono::minutes between_checks_of_a_game{30};
+// The host answers 60 questions an hour, and the player has some too: games beyond the first ten wait for their turn.
+constexpr std::chrono::minutes spell{20};
+constexpr std::ptrdiff_t most_in_a_spell = 10;
+constexpr std::chrono::hours after_refusal{1};
 
 // Whether the game's policy takes new releases by itself.
 bool wants_checks(const library::Entry& entry) {
@@ -26,12 +32,14 @@ void UpdateChecks::work(std::stop_token stop) {
 }
 
 bool UpdateChecks::check_next() {
+    const auto now = steady_now();
+    const auto is_recent = [&](const auto& check) { return check.second > now - spell; };
+    if (now < rests_until || std::ranges::count_if(checked, is_recent) >= most_in_a_spell) return true;
     std::string next;
     catalogue::ReleaseCache* releases;
-    const auto now = steady_now();
     const auto last_check = [&](const std::string& game) {
         auto known = checked.find(game);
-        return known == checked.end() ? now - between_checks_of_a_game * 2 : known->second;
+        return known == checked.end() ? std::chrono::steady_clock::time_point::min() : known->second;
     };
     {
         auto core = store.lock();
@@ -46,6 +54,7 @@ bool UpdateChecks::check_next() {
     if (next.empty()) return true;
     checked[next] = now;                                      // a failed look waits as long
     auto release = catalogue::look_up_release(*releases, client, next);
+    if (!release && release.error().code == catalogue::asked_too_often) rests_until = now + after_refusal;
     const bool is_recorded = release && releases->record(std::move(*release));
     auto core = store.lock();
     if (is_recorded && core) (void)apply_update_policy(**core, next, Origin::automatic);

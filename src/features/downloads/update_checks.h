@@ -9,12 +9,15 @@ class UpdateChecks {
 public:
     UpdateChecks(Store& store, net::Client& client) : store(store), client(client) {}
     void work(std::stop_token stop);
+    // Looks for one game whose turn has come, if any. False when the library is closed for good.
+    bool check_next();
 
 private:
-    bool check_next();                                        // false when the library is closed for good
     Store& store;
     net::Client& client;
-    std::map<std::string, std::chrono::steady_clock::time_point> checked;        // when each game was, at last
+    using Instant = std::chrono::steady_clock::time_point;
+    std::map<std::string, Instant> checked;                   // when each game was, at last
+    Instant rests_until;                                      // the host had enough of questions
 };
 
 }
