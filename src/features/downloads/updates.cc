@@ -56,6 +56,7 @@ void reconcile_policy_pauses(Core& core) {
         return is_waiting(job.status) && why_held(core, job);
     };
     if (std::ranges::none_of(core.downloads->jobs(), is_out_of_line)) return;
+    core.downloads->bell.ring();
     core.downloads->stored.touch([&](Document& queue) {
         for (Job& job : queue.jobs) {
             if (!is_out_of_line(job)) continue;

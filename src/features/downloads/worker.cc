@@ -17,7 +17,7 @@
 namespace downloads {
 namespace {
 
-constexpr std::chrono::milliseconds tick{400};
+constexpr std::chrono::milliseconds tick{400}, idle_tick{5'000};        // whoever has something to do rings
 constexpr std::array waits = {2'000, 5'000, 15'000};          // ms, before the first, second and third retry
 
 // Automatic updates of the games that the player put first go before all others.
@@ -117,11 +117,13 @@ void record_transfer_failure(Job& job, std::string sentence, std::optional<net::
 void Downloader::work(std::stop_token stop) {
     Bell* bell = nullptr;
     if (auto core = store.lock()) bell = &(*core)->downloads->bell;
-    while (bell && bell->wait(stop, tick)) {
+    for (auto pause = tick; bell && bell->wait(stop, pause);) {
         while (!stop.stop_requested()) {
             auto core = store.lock();
             if (!core) return;                                // nothing works any more until the next start
             auto job = take_job(**core);
+            const bool is_idle = std::ranges::none_of((*core)->downloads->jobs(), goes_on, &Job::status);
+            pause = is_idle ? idle_tick : tick;
             core->release();
             if (!job) break;
             carry_out(std::move(*job), stop);
