@@ -205,8 +205,11 @@ bool has_letter_or_digit(std::string_view text) {
     return !all_characters(text, [](char32_t c) { return !u_hasBinaryProperty(c, UCHAR_ALPHABETIC) && !(U_GET_GC_MASK(c) & U_GC_N_MASK); });
 }
 
-bool is_one_of(std::string_view text, std::initializer_list<std::string_view> choices) {
+bool is_one_of(std::string_view text, std::span<const std::string_view> choices) {
     return std::ranges::find(choices, text) != choices.end();
+}
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> choices) {
+    return is_one_of(text, std::span(choices.begin(), choices.end()));
 }
 
 bool all_different(std::span<const std::string> texts) {

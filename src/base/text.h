@@ -52,4 +52,5 @@ bool is_name(std::string_view text, std::size_t least, std::size_t most);
 inline bool is_game_id(std::string_view text) { return is_name(text, 1, 100); }
 bool has_letter_or_digit(std::string_view text);              // of any script
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> choices);
+bool is_one_of(std::string_view text, std::span<const std::string_view> choices);
 bool all_different(std::span<const std::string> texts);

@@ -16,9 +16,13 @@ std::string reason(const Command& command, const json::Refusal& refused) {
 
 }
 
-Result<> admit(const Command& command, Invocation& call, std::span<json::Argument> wanted) {
-    for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i].key = command.keys[i];
-    if (auto refused = json::read_arguments(call.arguments, wanted))
+Result<> admit(const Command& command, Invocation& call, std::span<void* const> wanted) {
+    std::array<json::Argument, most_keys> arguments;
+    for (std::size_t i = 0; i < wanted.size(); ++i) arguments[i] = {command.keys[i], command.types[i], wanted[i]};
+    const auto refused = json::read_arguments(call.arguments, std::span(arguments).first(wanted.size()));
+    if (refused && refused->reason == json::Refusal::Reason::wrong && !command.unknown.empty())
+        return fail(std::string(command.unknown));
+    if (refused)
         return fail(fmt::format("invalid args `{}` for command `{}`: {}", refused->key, command.name, reason(command, *refused)));
     // Who may call it at all is the gate's question.
     if (command.elsewhere.empty() || command.is_for(call.window.label)) return {};

@@ -54,11 +54,14 @@ struct Command {
     std::string_view name;
     Run run;
     std::array<std::string_view, most_keys> keys;             // of the arguments, in the function's order
+    std::array<const json::Type*, most_keys> types;           // theirs
+    const json::Type* result;                                 // what it answers; none: bytes
     Answer (*answer)(const Command&, Invocation&);
     std::array<std::string_view, 3> windows = {"main"};       // which may call it
     std::string_view elsewhere = {};                          // what the library and the chat are told otherwise
     Needs needs = Needs::signed_in;
     std::string_view interrupted = {};                        // the answer when it ends by an exception
+    std::string_view unknown = {};                            // the answer to arguments that cannot be read
 
     constexpr bool is_for(std::string_view window) const {
         return !window.empty() && (window == windows[0] || window == windows[1] || window == windows[2]);
@@ -87,6 +90,11 @@ struct Command {
     constexpr Command when_interrupted(std::string_view sentence) const {
         Command changed = *this;
         changed.interrupted = sentence;
+        return changed;
+    }
+    constexpr Command when_unknown(std::string_view sentence) const {
+        Command changed = *this;
+        changed.unknown = sentence;
         return changed;
     }
 };
@@ -123,7 +131,7 @@ namespace detail {
 template <class P> inline constexpr bool is_argument = requires(Supply<P> s) { s.value; };
 
 // Reads the arguments into `wanted` and checks the calling window; the refusal, or nothing.
-Result<> admit(const Command& command, Invocation& call, std::span<json::Argument> wanted);
+Result<> admit(const Command& command, Invocation& call, std::span<void* const> wanted);
 
 template <class T> Answer reply(const T& value) {
     if constexpr (std::same_as<T, Bytes>) return shell::Reply{value.content, true};
@@ -133,8 +141,20 @@ template <class T> Answer reply(const T& value) {
 template <auto function> struct Body;
 template <class R, class... P, R (*function)(P...)> struct Body<function> {
     static constexpr std::size_t arguments = (0 + ... + is_argument<P>);
+    static consteval auto types() {
+        std::array<const json::Type*, most_keys> types{};
+        [[maybe_unused]] std::size_t next = 0;
+        ([&] { if constexpr (is_argument<P>) types[next++] = &json::type<std::remove_cvref_t<P>>; }(), ...);
+        return types;
+    }
 
     using Outcome = std::conditional_t<std::is_void_v<R>, Result<>, R>;
+    using Value = typename Outcome::value_type;
+    static consteval const json::Type* result() {
+        if constexpr (std::is_void_v<Value>) return &json::type<std::monostate>;
+        else if constexpr (std::same_as<Value, Bytes>) return nullptr;
+        else return &json::type<Value>;
+    }
 
     // What was locked for the function is free again when this returns.
     static Outcome run(const Command& command, Invocation& call) {
@@ -143,9 +163,9 @@ template <class R, class... P, R (*function)(P...)> struct Body<function> {
             bool all_there = true;
             ([&] { if constexpr (!is_argument<P>) all_there = all_there && supply.find(call); }(), ...);
             if (!all_there) return fail("Tolvu is still starting. Please try again.");
-            std::array<json::Argument, arguments> wanted;
+            std::array<void*, arguments> wanted;
             [[maybe_unused]] std::size_t next = 0;
-            ([&] { if constexpr (is_argument<P>) wanted[next++] = {{}, &json::type<decltype(supply.value)>, &supply.value}; }(), ...);
+            ([&] { if constexpr (is_argument<P>) wanted[next++] = &supply.value; }(), ...);
             TRY(admit(command, call, wanted));
             Result<> held;
             ([&] { if constexpr (!is_argument<P>) if (held) held = supply.hold(); }(), ...);
@@ -158,7 +178,7 @@ template <class R, class... P, R (*function)(P...)> struct Body<function> {
     static Answer answer(const Command& command, Invocation& call) {
         Outcome outcome = run(command, call);
         if (!outcome) return std::unexpected(std::move(outcome.error()));
-        if constexpr (std::is_void_v<typename Outcome::value_type>) return shell::Reply{"null"};
+        if constexpr (std::is_void_v<Value>) return shell::Reply{"null"};
         else return reply(*outcome);
     }
 };
@@ -167,7 +187,8 @@ template <class R, class... P, R (*function)(P...)> struct Body<function> {
 
 template <auto function, class... K> consteval Command command(std::string_view name, Run run, K... keys) {
     static_assert(sizeof...(K) == detail::Body<function>::arguments, "one key for each argument of the function");
-    const Command row = {name, run, {keys...}, detail::Body<function>::answer};
+    using Body = detail::Body<function>;
+    const Command row = {name, run, {keys...}, Body::types(), Body::result(), Body::answer};
     // What runs at once mostly holds the library, and an exception has broken that lock.
     return row.when_interrupted(run == Run::at_once ? "Library busy." : "The action was interrupted. Please try again.");
 }

@@ -75,9 +75,9 @@ Result<capture::RecordStatus> overlay_record_status(State& state, optional<bool>
     const auto session = TRY(state.session.lock());
     if (!*session) return status;
     status.recording = true;
-    status.mode = json::names<Kind>[std::size_t((*session)->kind)].text;
+    status.mode = (*session)->kind;
     status.phase = (*session)->phase;
-    status.armed = status.phase == "armed";
+    status.armed = status.phase == capture::Phase::armed;
     status.audio = (*session)->options.audio;
     status.replay_seconds = (*session)->options.replay_seconds;
     status.seconds = (*session)->seconds;

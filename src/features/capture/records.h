@@ -7,6 +7,7 @@
 namespace capture {
 
 enum class Kind : std::uint8_t { screenshot, recording, replay };
+enum class Phase : std::uint8_t { armed, capturing, paused };                    // of a recording or replay buffer
 
 // One capture in the index, `captures.json`. Reading checks the types only: what they mean is checked when it is used.
 struct Asset {
@@ -31,7 +32,9 @@ struct ClipRange {
 // What pages see of the captures, the newest first.
 struct Listing {
     struct Item {
-        std::string id, kind, game_id, title, created_at;
+        std::string id;
+        Kind kind = Kind::screenshot;
+        std::string game_id, title, created_at;
         std::uint64_t seconds = 0;
         bool audio = false;
         std::uint64_t bytes = 0;
@@ -55,7 +58,8 @@ struct Options {
 struct RecordStatus {
     bool armed = false, audio = false, audio_supported = false, installed = false, installing = false;
     std::string message;
-    std::optional<std::string> mode, phase;                   // of a recording or replay buffer that runs
+    std::optional<Kind> mode;                                 // of a recording or replay buffer that runs
+    std::optional<Phase> phase;
     bool recording = false;
     std::uint32_t replay_seconds = 60;
     bool screenshot_busy = false;
@@ -67,3 +71,4 @@ struct RecordStatus {
 
 template <>
 inline constexpr json::Spelling json::names<capture::Kind>[] = {"screenshot", "recording", "replay"};
+template <> inline constexpr json::Spelling json::names<capture::Phase>[] = {"armed", "capturing", "paused"};

@@ -293,7 +293,7 @@ Result<> Film::count() {
         seconds = std::min<std::uint64_t>(seconds_of(pieces, begun), options.replay_seconds);
     }
     if (const auto session = state.session.lock()) {
-        (**session)->phase = recorder ? "capturing" : started ? "paused" : "armed";
+        (**session)->phase = recorder ? Phase::capturing : started ? Phase::paused : Phase::armed;
         (**session)->seconds = seconds;
     }
     return {};

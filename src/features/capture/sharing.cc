@@ -16,7 +16,7 @@ namespace capture {
 constinit const json::Record VideoDetails::table = {"Details", json::strict, {
     json::required("id", &VideoDetails::id), json::required("start", &VideoDetails::start),
     json::required("length", &VideoDetails::length), json::required("title", &VideoDetails::title),
-    json::required("description", &VideoDetails::description), json::required("audience", &VideoDetails::audience),
+    json::required("description", &VideoDetails::description), json::required("audience", &VideoDetails::audience).one_of(audiences),
     json::required("rights", &VideoDetails::rights)}};
 
 struct PreparedVideo {
@@ -44,7 +44,7 @@ bool is_written(std::string_view text, std::size_t most) {
 }
 
 bool is_valid(const VideoDetails& details) {
-    return details.rights && is_one_of(details.audience, {"public", "private", "friends"}) &&
+    return details.rights && is_one_of(details.audience, audiences) &&
            is_written(details.title, 90) && is_written(details.description, 240) && details.length >= 1 &&
            details.length <= 120 && details.start <= 3'600 && is_random_uuid(details.id);
 }

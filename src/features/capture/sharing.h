@@ -4,6 +4,8 @@
 // What players put on their profiles.
 namespace capture {
 
+inline constexpr std::string_view audiences[] = {"public", "friends", "private"};
+
 // What the overlay says about a video.
 struct VideoDetails {
     std::string id;                                           // drawn by the page; the same for each try

@@ -16,7 +16,7 @@ struct PreparedVideo;                                         // see sharing.h
 struct Session {
     Kind kind = Kind::recording;                              // or a replay buffer
     Options options;
-    const char* phase = "armed";                              // "capturing", "paused"
+    Phase phase = Phase::armed;
     std::uint64_t seconds = 0;                                // captured; of a replay buffer what can be saved
     std::stop_source end;
     std::deque<std::promise<Result<>>> saves;                 // wanted of the replay buffer

@@ -5,7 +5,7 @@ namespace enhancer {
 using json::defaulted, json::required;
 
 constinit const json::Record Tuning::table = {"ExperimentalDlss5Tuning", json::lenient, {
-    defaulted("preset", &Tuning::preset),
+    defaulted("preset", &Tuning::preset).one_of(tuning_presets),
     defaulted("preSrPass", &Tuning::pre_sr_pass),
     defaulted("temporalStabilize", &Tuning::temporal_stabilize),
     defaulted("modelScalePercent", &Tuning::model_scale_percent),
@@ -13,8 +13,8 @@ constinit const json::Record Tuning::table = {"ExperimentalDlss5Tuning", json::l
     defaulted("localTone", &Tuning::local_tone),
     defaulted("structureIntensity", &Tuning::structure_intensity),
     defaulted("skinUiProtection", &Tuning::skin_ui_protection),
-    defaulted("frameGenMode", &Tuning::frame_gen_mode),
-    defaulted("toggleKey", &Tuning::toggle_key)}};
+    defaulted("frameGenMode", &Tuning::frame_gen_mode).one_of(frame_gen_modes),
+    defaulted("toggleKey", &Tuning::toggle_key).one_of(toggle_keys)}};
 
 constinit const json::Record GameEnhancerSettings::table = {"ExeRtxSettings", json::lenient, {
     defaulted("autoAttachUpscaler", &GameEnhancerSettings::auto_attach_upscaler),

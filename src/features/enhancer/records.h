@@ -6,6 +6,10 @@ namespace enhancer {
 
 using web_gaming::QualityPreset;
 
+// The first of each is the usual one.
+inline constexpr std::string_view tuning_presets[] = {"anti-slop-balanced", "natural", "cinematic", "custom"};
+inline constexpr std::string_view frame_gen_modes[] = {"off", "2x", "3x", "4x"}, toggle_keys[] = {"F6", "F7", "F8"};
+
 // How a neural pack draws a game: `dlss5.ini` beside its program.
 struct Tuning {
     std::string preset = "anti-slop-balanced";

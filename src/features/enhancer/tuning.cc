@@ -30,12 +30,12 @@ std::string text_of(const Tuning& tuning) {
 }
 
 Tuning normalize_tuning(Tuning tuning) {
-    const auto choose = [](std::string& text, std::initializer_list<std::string_view> others, const char* otherwise) {
-        if (!is_one_of(text, others)) text = otherwise;
+    const auto choose = [](std::string& text, std::span<const std::string_view> words) {
+        if (!is_one_of(text, words)) text = words[0];
     };
-    choose(tuning.preset, {"custom", "natural", "cinematic"}, "anti-slop-balanced");
-    choose(tuning.frame_gen_mode, {"2x", "3x", "4x"}, "off");
-    choose(tuning.toggle_key, {"F7", "F8"}, "F6");
+    choose(tuning.preset, tuning_presets);
+    choose(tuning.frame_gen_mode, frame_gen_modes);
+    choose(tuning.toggle_key, toggle_keys);
     tuning.model_scale_percent = std::clamp<std::uint8_t>(tuning.model_scale_percent, 50, 100);
     for (auto* value : {&tuning.neural_intensity, &tuning.local_tone, &tuning.structure_intensity,
                         &tuning.skin_ui_protection})

@@ -25,7 +25,7 @@ constinit const json::Record Metadata::table = {"Metadata", lenient, {
 
 constinit const json::Record Asset::table = {"Asset", lenient, {
     required("id", &Asset::id),
-    required("kind", &Asset::kind),
+    required("kind", &Asset::kind).one_of(file_kinds),
     required("sha256", &Asset::sha256),
     required("sizeBytes", &Asset::size_bytes),
     required("metadata", &Asset::metadata)}};
@@ -37,7 +37,7 @@ constinit const json::Record Track::table = {"Track", lenient, {
 
 constinit const json::Record Item::table = {"Item", lenient, {
     required("assetId", &Item::asset_id),
-    required("kind", &Item::kind),
+    required("kind", &Item::kind).one_of(item_kinds),
     required("caption", &Item::caption),
     required("context", &Item::context),
     required("platform", &Item::platform),
@@ -46,8 +46,8 @@ constinit const json::Record Item::table = {"Item", lenient, {
     required("sourceUrl", &Item::source_url),
     required("credit", &Item::credit),
     required("spoiler", &Item::spoiler),
-    required("audience", &Item::audience),
-    required("warnings", &Item::warnings),
+    required("audience", &Item::audience).one_of(audiences),
+    required("warnings", &Item::warnings).one_of(all_warnings),
     required("category", &Item::category).unless_empty(),
     required("posterId", &Item::poster_id).unless_empty(),
     defaulted("captions", &Item::captions).unless_empty()}};

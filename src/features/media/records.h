@@ -27,10 +27,13 @@ struct Metadata {
     bool operator==(const Metadata&) const = default;
 };
 
+inline constexpr std::string_view file_kinds[] = {"image", "video", "captions"};
+inline constexpr std::span item_kinds = std::span(file_kinds).first<2>();
+inline constexpr std::string_view audiences[] = {"general", "unrated", "mature"};
+inline constexpr std::string_view all_warnings[] = {"gore", "sexual", "violence", "flashing"};
+
 struct Asset {
-    std::string id;
-    std::string kind;                                         // "image", "video" or "captions"
-    std::string sha256;
+    std::string id, kind, sha256;
     std::uint64_t size_bytes = 0;
     Metadata metadata;
     static const json::Record table;
@@ -43,8 +46,7 @@ struct Track {                                                // captions of a v
 };
 
 struct Item {
-    std::string asset_id;
-    std::string kind;                                         // "image" or "video"
+    std::string asset_id, kind;
     std::string caption, context, platform, build, language, source_url, credit;
     bool spoiler = false;
     std::string audience;

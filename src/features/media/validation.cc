@@ -32,7 +32,7 @@ bool is_valid_context(const Item& item) {
 
 bool are_valid_warnings(const std::vector<std::string>& warnings) {
     return warnings.size() <= 4 && all_different(warnings) && std::ranges::all_of(warnings, [](auto& warning) {
-        return is_one_of(warning, {"gore", "sexual", "violence", "flashing"});
+        return is_one_of(warning, all_warnings);
     });
 }
 
@@ -40,7 +40,7 @@ bool are_valid_warnings(const std::vector<std::string>& warnings) {
 bool is_valid_description(const Item& item) {
     return text_within(item.caption, 5, 300) && is_valid_context(item) && text_within(item.build, 0, 120) &&
            is_slug(item.language) && is_media_source_url(item.source_url) && text_within(item.credit, 2, 120) &&
-           is_one_of(item.audience, {"general", "unrated", "mature"}) && are_valid_warnings(item.warnings);
+           is_one_of(item.audience, audiences) && are_valid_warnings(item.warnings);
 }
 
 // The files of a gallery. Each must be there for something.
@@ -51,7 +51,7 @@ public:
 
     bool is_shown_by(const Item& item) {
         const Asset* shown = use(item.asset_id, item.kind);
-        if (!shown || !is_one_of(item.kind, {"image", "video"}) || !items.insert(item.asset_id).second) return false;
+        if (!shown || !is_one_of(item.kind, item_kinds) || !items.insert(item.asset_id).second) return false;
         if (item.kind == "image") return !item.category && !item.poster_id && item.captions.empty();
         return item.category && item.poster_id && use(*item.poster_id, "image") && item.captions.size() <= 8 &&
                is_one_of(*item.category, {"setup", "teaser", "gameplay", "cinematic", "dev-diary"}) &&

@@ -16,7 +16,7 @@ bool is_id(std::string_view text) {
 }
 
 bool is_valid(const Notice& notice) {
-    return is_id(notice.id) && is_one_of(notice.category, {"downloads", "updates", "achievements"}) &&
+    return is_id(notice.id) && is_one_of(notice.category, categories) &&
            is_game_id(notice.game_id) && check_text(notice.title, longest_title) &&
            check_text(notice.message, longest_message);
 }

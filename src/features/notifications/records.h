@@ -9,11 +9,11 @@ namespace notifications {
 
 inline constexpr std::size_t longest_title = 180, longest_message = 800;         // characters
 
+inline constexpr std::string_view categories[] = {"achievements", "downloads", "updates"};
+
 struct Notice {
     std::string id;                                           // digest of what happened: the same event has the same id
-    std::string category;                                     // "downloads", "updates" or "achievements"
-    std::string game_id;
-    std::string title, message;
+    std::string category, game_id, title, message;
     std::uint64_t created_at = 0;
     std::uint64_t read_at = 0;                                // 0: unread
     bool operator==(const Notice&) const = default;

@@ -19,18 +19,31 @@ Result<overlay::Status> overlay_configure(Overlay& overlay, overlay::Config conf
 }
 Result<> overlay_preview(Overlay& overlay) { return overlay.toggle_overlay(true); }
 
-Result<json::Value> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core, desktop_api::Service& tools) {
+struct NoGame { bool preview = true; static const json::Record table; };
+struct GameOver { bool ended = true; static const json::Record table; };
+struct AttachedGame { bool attached = true; std::string title; static const json::Record table; };
+struct Shown : std::variant<NoGame, GameOver, AttachedGame, overlay::Overview> {
+    using variant::variant;
+    static const json::Choice table;
+};
+constinit const json::Record NoGame::table = {"NoGame", json::strict, {json::required("preview", &NoGame::preview)}};
+constinit const json::Record GameOver::table = {"GameOver", json::strict, {json::required("ended", &GameOver::ended)}};
+constinit const json::Record AttachedGame::table = {"AttachedGame", json::strict, {
+    json::required("attached", &AttachedGame::attached), json::required("title", &AttachedGame::title)}};
+constinit const json::Choice Shown::table = {"Shown", "", "", {}};
+
+Result<Shown> overlay_overview(Overlay& overlay, shell::Shell& shell, Core& core, desktop_api::Service& tools) {
     const auto game = TRY(overlay.target());
     if (!account::live_caller(core))
         return fail("Reconnect your Tolvu account to view game progress.");
-    if (!game) return json::Object{{"preview", true}};
+    if (!game) return NoGame();
     const auto now = overlay::refresh_game_target(*game, core, shell.desktop());
-    if (!now) return json::Object{{"ended", true}};
+    if (!now) return GameOver();
     if (now->kind == overlay::GameTarget::Kind::attached)
-        return json::Object{{"attached", true}, {"title", now->title}};
+        return AttachedGame{.title = now->title};
     auto overview = overlay::game_overview(core, *now);
     overview.plugin_panels = tools.integration_panels_for_game(core, now->game_id);
-    return json::free(overview);
+    return overview;
 }
 
 Result<> overlay_pin_set(PinnedNote& note, std::optional<overlay::Panel> panel) {

@@ -28,7 +28,7 @@ Result<Collection> add_collection(State& state, const std::string& given, const 
         if (next.collections.size() >= 40) return fail("The collection limit is 40.");
         for (auto& other : next.collections)
             if (same_ignoring_ascii_case(other.name, name)) return fail("A collection already uses that name.");
-        if (!is_collection_color(color)) return fail("Choose a collection colour.");
+        if (!is_one_of(color, collection_colors)) return fail("Choose a collection colour.");
         return next.collections.emplace_back(fresh_id(next), name, color);
     });
 }

@@ -47,7 +47,7 @@ Result<> store_game_preferences(State& state, const std::string& id, GamePrefere
     if (!is_game_id(id)) return fail("Unknown game identifier.");
     record.notes = TRY(check_text(record.notes, 4000));
     record.tags = TRY(normalize_tags(record.tags));
-    if (!is_backlog_state(record.backlog)) return fail("Choose a known backlog state.");
+    if (!is_one_of(record.backlog, backlog_states)) return fail("Choose a known backlog state.");
     std::ranges::sort(record.collections);
     record.collections.erase(std::ranges::unique(record.collections).begin(), record.collections.end());
     for (auto& collection : record.collections)

@@ -21,7 +21,7 @@ constinit const json::Record GamePreferences::table = {"GamePreferences", lenien
     defaulted("followed", &GamePreferences::followed),
     defaulted("collections", &GamePreferences::collections),
     defaulted("notes", &GamePreferences::notes),
-    defaulted("backlog", &GamePreferences::backlog),
+    defaulted("backlog", &GamePreferences::backlog).one_of(backlog_states),
     defaulted("cover", &GamePreferences::cover),
     defaulted("artwork", &GamePreferences::artwork).unless_empty(),
     defaulted("pinned", &GamePreferences::pinned),
@@ -48,26 +48,26 @@ constinit const json::Record CollectionRules::table = {"CollectionRules", lenien
     defaulted("unplayed", &CollectionRules::unplayed),
     defaulted("platform", &CollectionRules::platform),
     defaulted("kind", &CollectionRules::kind),
-    defaulted("backlog", &CollectionRules::backlog),
+    defaulted("backlog", &CollectionRules::backlog).one_of(backlog_states),
     defaulted("tag", &CollectionRules::tag)}};
 
 constinit const json::Record Collection::table = {"Collection", lenient, {
     required("id", &Collection::id),
     required("name", &Collection::name),
-    required("color", &Collection::color),
+    required("color", &Collection::color).one_of(collection_colors),
     defaulted("rules", &Collection::rules)}};
 
 constinit const json::Record PortableCollection::table = {"PortableCollection", strict, {
     required("id", &PortableCollection::id),
     required("name", &PortableCollection::name),
-    required("color", &PortableCollection::color),
+    required("color", &PortableCollection::color).one_of(collection_colors),
     required("rules", &PortableCollection::rules),
     required("games", &PortableCollection::games)}};
 
 constinit const json::Record Layout::table = {"Layout", strict, {
-    required("view", &Layout::view),
-    required("sort", &Layout::sort),
-    required("density", &Layout::density),
+    required("view", &Layout::view).one_of(library_views),
+    required("sort", &Layout::sort).one_of(library_orders),
+    required("density", &Layout::density).one_of(densities),
     required("homeShelves", &Layout::home_shelves),
     required("collections", &Layout::collections)}};
 
@@ -78,9 +78,9 @@ constinit const json::Record CollectionHandoff::table = {"CollectionHandoff", st
 constinit const json::Record Settings::table = {"Settings", lenient, {
     defaulted("homeShelves", &Settings::home_shelves),
     defaulted("offline", &Settings::offline),
-    defaulted("view", &Settings::view),
-    defaulted("sort", &Settings::sort),
-    defaulted("density", &Settings::density),
+    defaulted("view", &Settings::view).one_of(library_views),
+    defaulted("sort", &Settings::sort).one_of(library_orders),
+    defaulted("density", &Settings::density).one_of(densities),
     defaulted("pauseDownloadsWhilePlaying", &Settings::pause_downloads_while_playing),
     defaulted("checkUpdatesOnStart", &Settings::check_updates_on_start),
     defaulted("closeToTray", &Settings::close_to_tray),

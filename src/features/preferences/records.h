@@ -13,6 +13,12 @@ namespace preferences {
 
 template <class T> using ByGame = std::map<std::string, T, std::less<>>;         // by the catalogue's game id
 
+// The words of texts that the pages give a meaning.
+inline constexpr std::string_view backlog_states[] = {"", "playing", "on-hold", "unplayed", "completed"};
+inline constexpr std::string_view collection_colors[] = {"violet", "amber", "mint", "blue", "rose"};
+inline constexpr std::string_view library_views[] = {"grid", "list"}, densities[] = {"comfortable", "compact"};
+inline constexpr std::string_view library_orders[] = {"title", "recent", "added", "playtime"};
+
 enum class ArtworkKind : std::uint8_t { card, hero, background, logo };
 
 // Names of pictures in the covers folder, and the title that the player gave.
@@ -33,7 +39,7 @@ struct GamePreferences {
     bool followed = false;                                    // for its releases
     std::vector<std::string> collections;                     // the hand-picked ones that hold the game
     std::string notes;
-    std::string backlog;                                      // how far the player is: see `is_backlog_state`
+    std::string backlog;                                      // how far the player is
     std::optional<std::string> cover;                         // the card picture's name in the covers folder
     std::optional<GameArtwork> artwork;
     bool pinned = false;

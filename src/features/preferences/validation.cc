@@ -28,9 +28,9 @@ bool is_valid_order(const std::vector<std::string>& wishlist) {
 
 bool is_valid_display(const Settings& settings) {
     constexpr std::uint16_t day = 1440;
-    return is_one_of(settings.view, {"grid", "list"}) &&
-           is_one_of(settings.sort, {"recent", "title", "added", "playtime"}) &&
-           is_one_of(settings.density, {"compact", "comfortable"}) && settings.download_start < day &&
+    return is_one_of(settings.view, library_views) &&
+           is_one_of(settings.sort, library_orders) &&
+           is_one_of(settings.density, densities) && settings.download_start < day &&
            settings.download_end < day && settings.download_limit_kib <= 1'048'576 &&
            !(settings.download_schedule && settings.download_start == settings.download_end);
 }
@@ -43,7 +43,7 @@ Result<> check_collections(const std::vector<Collection>& collections) {
         if (rules && !has_valid_rules(*rules)) return invalid;
         if (!is_game_id(id) || !ids.insert(id).second) return invalid;
         if (TRY(check_text(name, 48)).empty() || !names.insert(lower_case(name)).second) return invalid;
-        if (!is_collection_color(color)) return invalid;
+        if (!is_one_of(color, collection_colors)) return invalid;
     }
     return {};
 }
@@ -58,7 +58,7 @@ bool is_valid(const std::string& id, const GamePreferences& game, const Ids& col
     return is_game_id(id) && game.collections.size() <= 40 &&
            std::ranges::all_of(game.collections, [&](auto& c) { return collections.contains(c); }) &&
            check_text(game.notes, 4000) && normalize_tags(game.tags) && check_text(game.seen_release, 240) &&
-           is_backlog_state(game.backlog) && has_valid_local_artwork(game);
+           is_one_of(game.backlog, backlog_states) && has_valid_local_artwork(game);
 }
 
 bool is_valid(const std::string& id, const Activity& activity) {
@@ -97,11 +97,6 @@ Result<> validate_preferences(const PreferencesDocument& document) {
 
 bool is_built_in_shelf(std::string_view id) { return is_one_of(id, {"play-next", "featured", "recent", "pinned"}); }
 
-bool is_backlog_state(std::string_view text) {
-    return text.empty() || is_one_of(text, {"playing", "on-hold", "unplayed", "completed"});
-}
-bool is_collection_color(std::string_view text) { return is_one_of(text, {"violet", "amber", "mint", "blue", "rose"}); }
-
 Result<std::vector<std::string>> normalize_tags(const std::vector<std::string>& tags) {
     const auto too_many = fail("Use at most 12 tags per game.");
     if (tags.size() > 13) return too_many;                    // a full list may get one that it already has
@@ -126,7 +121,7 @@ bool has_valid_local_artwork(const GamePreferences& game) {
 
 bool has_valid_rules(const CollectionRules& rules) {
     return check_text(rules.platform, 80) && check_text(rules.kind, 80) && check_text(rules.tag, 24) &&
-           is_backlog_state(rules.backlog) && rules != CollectionRules{};
+           is_one_of(rules.backlog, backlog_states) && rules != CollectionRules{};
 }
 
 }

@@ -10,8 +10,6 @@ inline constexpr std::uint64_t longest_play = 315'360'000;    // seconds: ten ye
 Result<> validate_preferences(const PreferencesDocument& document);
 
 bool is_built_in_shelf(std::string_view id);                  // of the home page; others are collections
-bool is_backlog_state(std::string_view text);                 // or none
-bool is_collection_color(std::string_view text);
 // The tags without blanks around them and without repeats in other ASCII case.
 Result<std::vector<std::string>> normalize_tags(const std::vector<std::string>& tags);
 // Whether pictures are named as the covers folder names them, and the player's title can be shown.

@@ -48,15 +48,13 @@ Result<json::Value> answer_to(Uploads& uploads, const Release& release) {
     return json::Object{{"released", true}};
 }
 
-Result<json::Value> project_media_upload_action(Uploads& uploads, json::Value data) {
-    const auto action = json::read_free<Action>(data);
-    if (!action) return fail("Choose a valid private upload action.");
-    return std::visit([&](auto& one) { return answer_to(uploads, one); }, *action);
+Result<json::Value> project_media_upload_action(Uploads& uploads, Action action) {
+    return std::visit([&](auto& one) { return answer_to(uploads, one); }, action);
 }
 
-Result<json::Value> project_media_upload_state(Uploads& uploads) { return uploads.status(); }
+Result<Status> project_media_upload_state(Uploads& uploads) { return uploads.status(); }
 
-Result<json::Value> project_media_upload_sync(Uploads& uploads) {
+Result<Status> project_media_upload_sync(Uploads& uploads) {
     TRY(uploads.confirm_account());
     return uploads.status();
 }
@@ -77,6 +75,7 @@ constexpr Command rows[] = {
     commands::command<choose_project_media>("choose_project_media", Run::task).in_chat()
         .when_interrupted("Media file selection was interrupted."),
     commands::command<project_media_upload_action>("project_media_upload_action", Run::task, "data").in_chat()
+        .when_unknown("Choose a valid private upload action.")
         .when_interrupted("The private upload action was interrupted."),
     commands::command<project_media_upload_state>("project_media_upload_state", Run::at_once).in_chat()
         .when_interrupted("Upload state is busy."),

@@ -5,9 +5,11 @@
 
 namespace uploads {
 
+static constexpr std::string_view kinds[] = {"image", "video", "captions", "zip"};
+
 constinit const json::Record FileInfo::table = {"FileInfo", json::strict, {
     json::required("name", &FileInfo::name),
-    json::required("kind", &FileInfo::kind),
+    json::required("kind", &FileInfo::kind).one_of(kinds),
     json::required("mime", &FileInfo::mime),
     json::required("sizeBytes", &FileInfo::size_bytes),
     json::required("sha256", &FileInfo::sha256)}};

@@ -25,25 +25,24 @@ std::string sentence_of(const std::string& error) {
     return message && !trim(*message).empty() ? *message : error;
 }
 
-template <class T> json::Value or_null(const std::optional<T>& value) {
-    return value ? json::Value(*value) : json::Value(nullptr);
+UploadView view_of(const State& state, const Operation& one) {
+    const bool has_file = state.selection(one.selection_id, state.account->identity);
+    return {.id = one.id,
+            .selection_id = has_file ? std::optional(one.selection_id) : std::nullopt,
+            .space_id = one.space_id,
+            .project_id = one.project_id,
+            .file = one.file,
+            .asset_id = one.asset_id,
+            .phase = phase_of(state, one, has_file),
+            .active = state.is_active(one.id),
+            .can_check_completion = one.asset_id.has_value(),
+            .transferred_bytes = transferred_of(state, one),
+            .confirmed_parts = one.parts.size(),
+            .error = one.error.transform(sentence_of)};
 }
 
-json::Value operation_view(const State& state, const Operation& one) {
-    const bool has_file = state.selection(one.selection_id, state.account->identity);
-    return json::Object{{"id", one.id},
-                        {"selectionId", has_file ? json::Value(one.selection_id) : json::Value(nullptr)},
-                        {"spaceId", one.space_id},
-                        {"projectId", one.project_id},
-                        {"file", json::free(one.file)},
-                        {"assetId", or_null(one.asset_id)},
-                        {"phase", phase_of(state, one, has_file)},
-                        {"active", state.is_active(one.id)},
-                        {"canCheckCompletion", one.asset_id.has_value()},
-                        {"transferredBytes", transferred_of(state, one)},
-                        {"confirmedParts", std::uint64_t(one.parts.size())},
-                        {"error", one.error ? json::Value(sentence_of(*one.error)) : json::Value(nullptr)}};
-}
+constexpr std::string_view phases[] = {
+    "reserving", "uploading", "validating", "ready", "paused", "error", "needs-file", "confirmation"};
 
 }
 
@@ -52,22 +51,39 @@ constinit const json::Record SelectionView::table = {"UploadSelection", json::st
     json::required("file", &SelectionView::file),
     json::required("preview", &SelectionView::preview)}};
 
+constinit const json::Record UploadView::table = {"Upload", json::strict, {
+    json::required("id", &UploadView::id),
+    json::required("selectionId", &UploadView::selection_id),
+    json::required("spaceId", &UploadView::space_id),
+    json::required("projectId", &UploadView::project_id),
+    json::required("file", &UploadView::file),
+    json::required("assetId", &UploadView::asset_id),
+    json::required("phase", &UploadView::phase).one_of(phases),
+    json::required("active", &UploadView::active),
+    json::required("canCheckCompletion", &UploadView::can_check_completion),
+    json::required("transferredBytes", &UploadView::transferred_bytes),
+    json::required("confirmedParts", &UploadView::confirmed_parts),
+    json::required("error", &UploadView::error)}};
+
+constinit const json::Record Status::table = {"UploadStatus", json::strict, {
+    json::required("needsIdentity", &Status::needs_identity),
+    json::required("sessionTag", &Status::session_tag).unless_empty(),
+    json::required("operations", &Status::operations),
+    json::required("selections", &Status::selections),
+    json::required("storageProblem", &Status::storage_problem).unless_empty()}};
+
 SelectionView view_of(const Selection& selection) { return {selection.id, selection.info, selection.preview}; }
 
-json::Value status_of(const State& state, std::string session_tag) {
-    json::Array operations, selections;
-    if (!state.account)
-        return json::Object{{"needsIdentity", true}, {"selections", selections}, {"operations", operations}};
+Status status_of(const State& state, std::string session_tag) {
+    if (!state.account) return {};
+    Status status{.needs_identity = false,
+                  .session_tag = std::move(session_tag),
+                  .storage_problem = state.storage_problem};
     for (auto& one : state.operations)
-        if (one.account_key == state.account->key) operations.push_back(operation_view(state, one));
+        if (one.account_key == state.account->key) status.operations.push_back(view_of(state, one));
     for (auto& [id, selection] : state.selections)
-        if (selection->owner == state.account->identity)
-            selections.push_back(json::free(view_of(*selection)));
-    return json::Object{{"needsIdentity", false},
-                        {"sessionTag", std::move(session_tag)},
-                        {"operations", std::move(operations)},
-                        {"selections", std::move(selections)},
-                        {"storageProblem", or_null(state.storage_problem)}};
+        if (selection->owner == state.account->identity) status.selections.push_back(view_of(*selection));
+    return status;
 }
 
 }

@@ -71,7 +71,7 @@ Result<Uploads::Context> Uploads::context() {
 
 Result<std::uint64_t> Uploads::owner() { return TRY(context()).owner; }
 
-Result<json::Value> Uploads::status() {
+Result<Status> Uploads::status() {
     const auto who = context();
     return state.read([&](const State& now) { return who ? status_of(now, who->session_tag) : status_of({}, {}); });
 }

@@ -22,10 +22,7 @@ struct State {
     bool is_active(const std::string& id) const { return active && active->id == id; }
 };
 
-// What pages see of the state, for the account that is signed in.
-json::Value status_of(const State& state, std::string session_tag);
-
-// And of a chosen file.
+// What pages see of a chosen file, and of an upload.
 struct SelectionView {
     std::string id;
     FileInfo file;
@@ -33,6 +30,30 @@ struct SelectionView {
     static const json::Record table;
 };
 SelectionView view_of(const Selection& selection);
+
+struct UploadView {
+    std::string id;
+    std::optional<std::string> selection_id;                  // none: the file must be chosen again before bytes can go
+    std::string space_id, project_id;
+    FileInfo file;
+    std::optional<std::string> asset_id;
+    std::string phase;
+    bool active = false, can_check_completion = false;
+    std::uint64_t transferred_bytes = 0, confirmed_parts = 0;
+    std::optional<std::string> error;
+    static const json::Record table;
+};
+
+// All that they see of the state, for the account that is signed in.
+struct Status {
+    bool needs_identity = true;                               // nobody is known who may send something
+    std::optional<std::string> session_tag;
+    std::vector<UploadView> operations;
+    std::vector<SelectionView> selections;
+    std::optional<std::string> storage_problem;               // why nobody can write down how far the uploads are
+    static const json::Record table;
+};
+Status status_of(const State& state, std::string session_tag);
 
 class Uploads {
 public:
@@ -47,7 +68,7 @@ public:
 
     // Who may upload. Whenever the service does not say so, what was chosen is dropped and the transfer pauses.
     Result<> confirm_account();
-    Result<json::Value> status();                             // asks nobody
+    Result<Status> status();                                  // asks nobody
 
     Result<std::uint64_t> owner();                            // identity of the confirmed account
     Result<SelectionView> add_selection(const files::Path& path);

@@ -1,6 +1,7 @@
 #include "web_gaming/addresses.h"
 #include "base/public_address.h"
 #include "base/text.h"
+#include "web_gaming/records.h"
 
 namespace web_gaming {
 
@@ -22,9 +23,8 @@ Result<Address> check_web_address(std::string_view given) {
 
 Result<std::string> check_web_game_category(std::string_view text) {
     std::string category = TRY(check_text(text, 40));
-    if (category.empty()) return "WebGPU / 3D";
-    if (!is_one_of(category, {"WebGPU / 3D", "Cloud Gaming", "Emulator / Retro", "Indie Web"}))
-        return fail("Choose a valid web game category.");
+    if (category.empty()) return std::string(categories[0]);
+    if (!is_one_of(category, categories)) return fail("Choose a valid web game category.");
     return category;
 }
 

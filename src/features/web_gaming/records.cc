@@ -26,7 +26,7 @@ constinit const json::Record PinnedGame::table = {"PinnedWebGame", json::lenient
     required("title", &PinnedGame::title),
     required("url", &PinnedGame::url),
     required("origin", &PinnedGame::origin),
-    defaulted("category", &PinnedGame::category),
+    defaulted("category", &PinnedGame::category).one_of(categories),
     defaulted("allowCrossOrigin", &PinnedGame::allow_cross_origin),
     required("addedAt", &PinnedGame::added_at)}};
 

@@ -31,6 +31,8 @@ struct GpuProfile {
     static const json::Record table;
 };
 
+inline constexpr std::string_view categories[] = {"WebGPU / 3D", "Cloud Gaming", "Emulator / Retro", "Indie Web"};
+
 struct PinnedGame {
     std::string id;                                           // "web-game-…"
     std::string title, url, origin, category;

@@ -34,6 +34,7 @@ constexpr Command rows[] = {
                                          "archiveSha256").in_chat()
         .when_interrupted("The local requirements check was interrupted."),
     command<workshop_load_order>("workshop_load_order", Run::task, "request").in_chat()
+        .when_unknown("Choose a current Workshop pack and order action.")
         .when_interrupted("The Workshop load order could not be read."),
     command<workshop_review_playtime>("workshop_review_playtime", Run::at_once, "publicationId").in_chat(),
 };

@@ -175,13 +175,7 @@ Result<std::optional<OrderSnapshot>> read_order_snapshot(const Path& mods, const
     return snapshot;
 }
 
-Result<LoadOrder> workshop_load_order(Store& store, std::optional<json::Value> request) {
-    std::optional<OrderUpdate> update;
-    if (request) {
-        auto read = json::read_free<OrderUpdate>(*request);
-        if (!read) return fail("Choose a current Workshop pack and order action.");
-        update = std::move(*read);
-    }
+Result<LoadOrder> workshop_load_order(Store& store, std::optional<OrderUpdate> update) {
     auto core = TRY(store.lock());
     const WorkshopGame game = TRY(find_workshop_game(*core));
     const Folders folders{core->data_folder, game.mods};

@@ -55,8 +55,8 @@ struct OrderUpdate {
     static const json::Record table;
 };
 
-// Without a request it tells the order; with one, the order after the change.
-Result<LoadOrder> workshop_load_order(Store& store, std::optional<json::Value> request);
+// Without an update it tells the order; with one, the order after the change.
+Result<LoadOrder> workshop_load_order(Store& store, std::optional<OrderUpdate> update);
 
 }
 

@@ -279,31 +279,30 @@ TEST_CASE("a renewed session stops nothing, another account does") {
     const std::string chosen = uploads.add_selection(home / "film").value().id;
     REQUIRE(uploads.add_selection(home / "next"));
     const auto end = [&] {
-        json::Value status;
+        uploads::Status status;
         REQUIRE(soon([&] {
             status = uploads.status().value();
-            const auto* all = status.find<json::Array>("operations");
-            return all->empty() || !*all->at(0).find<bool>("active");
+            return status.operations.empty() || !status.operations[0].active;
         }));
         return status;
     };
     SUBCASE("renewed") {
         happens = [](auto& sessions) { sessions.account->token = std::string(64, 'c'); };
         REQUIRE(uploads.begin(chosen, space, "paper-boats"));
-        const json::Value status = end();
-        CHECK(*status.find<json::Array>("operations")->at(0).find<std::string>("phase") == "ready");
-        CHECK(status.find<json::Array>("selections")->size() == 1);
-        CHECK(*status.find<std::string>("sessionTag") == account::session_tag(std::string(64, 'c')));
+        const auto status = end();
+        CHECK(status.operations[0].phase == "ready");
+        CHECK(status.selections.size() == 1);
+        CHECK(*status.session_tag == account::session_tag(std::string(64, 'c')));
     }
     SUBCASE("another account") {
         happens = [](auto& sessions) { ++sessions.identity; };
         REQUIRE(uploads.begin(chosen, space, "paper-boats"));
-        CHECK(*end().find<bool>("needsIdentity"));
+        CHECK(end().needs_identity);
         CHECK_FALSE(uploads.release_selection(chosen));
         REQUIRE(uploads.confirm_account());
-        const json::Value status = end();
-        CHECK(status.find<json::Array>("selections")->empty());
-        CHECK(*status.find<json::Array>("operations")->at(0).find<std::string>("error") ==
+        const auto status = end();
+        CHECK(status.selections.empty());
+        CHECK(status.operations[0].error ==
               "Upload paused because the account or connection changed. Your original reservation is kept.");
     }
 }
