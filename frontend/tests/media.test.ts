@@ -6,24 +6,22 @@ import {
     copies, coverFor, itemsOf, keep, latestPages, learn, lookAt, removeCopy, smallPictureFor,
 } from '../src/library/media';
 
-const file = (id: string, thumbnail?: string): MediaFile =>
-    ({id, kind: 'image', sha256: `${id}!`, sizeBytes: 1, metadata: thumbnail ? {thumbnail: {sha256: thumbnail}} : {}});
-const item = (assetId: string, more: Partial<MediaItem> = {}): MediaItem => ({
-    assetId, kind: 'image', caption: '', credit: '', sourceUrl: '', spoiler: false, audience: 'general', warnings: [],
-    ...more,
-});
+const file = (id: string, thumbnail?: string) =>
+    ({id, kind: 'image', sha256: `${id}!`, metadata: thumbnail ? {thumbnail: {sha256: thumbnail}} : {}}) as MediaFile;
+const item = (assetId: string, more: Partial<MediaItem> = {}) =>
+    ({assetId, kind: 'image', spoiler: false, audience: 'general', warnings: [], ...more}) as MediaItem;
+const gallery = (id: string, items: MediaItem[] = [], assets: MediaFile[] = []) =>
+    ({id, creator: {title: id}, document: {items}, assets}) as MediaPage['galleries'][0];
+const page = (galleries: MediaPage['galleries'], nextCursor: string | null = null) =>
+    ({galleries, nextCursor}) as MediaPage;
 
 test('items of all galleries stand in a row, each with its files and its small picture', () => {
-    const gallery = (id: string, items: MediaItem[], assets: MediaFile[]) =>
-        ({id, creator: {title: id}, document: {items}, assets});
-    const page = (...galleries: MediaPage['galleries']): MediaPage =>
-        ({galleries, nextCursor: null, transport: {mode: 'network', capturedAt: '', warning: null}});
     const film = item('film', {
         kind: 'video', posterId: 'poster', captions: [{assetId: 'words', language: 'en', label: 'English'}],
     });
     const shown = itemsOf([
-        page(gallery('a', [film, item('one')], [file('one'), file('words'), file('poster', 'small'), file('film')])),
-        page(gallery('b', [item('one')], [file('one', 'tiny')])),
+        page([gallery('a', [film, item('one')], [file('one'), file('words'), file('poster', 'small'), file('film')])]),
+        page([gallery('b', [item('one')], [file('one', 'tiny')])]),
     ]);
     deepEqual(shown.map(one => [one.id, one.creator, one.file.sha256, smallPictureFor(one)]),
         [['a film', 'a', 'film!', 'small'], ['a one', 'a', 'one!', 'one!'], ['b one', 'b', 'one!', 'tiny']]);
@@ -40,10 +38,7 @@ test('a copy that fails leaves nothing kept, and one that goes leaves what other
     const film = item('film', {
         kind: 'video', posterId: 'poster', captions: [{assetId: 'words', language: 'en', label: 'English'}],
     });
-    const gallery = itemsOf([{
-        galleries: [{id: 'a', creator: {title: 'a'}, document: {items: [film, item('poster')]}, assets: files}],
-        nextCursor: null, transport: {mode: 'network', capturedAt: '', warning: null},
-    }]);
+    const shown = itemsOf([page([gallery('a', [film, item('poster')], files)])]);
     let refused = 'words!';
     const fetch = async (_: string, {body}: {body: string}) => {
         const {action, hash} = JSON.parse(body);
@@ -53,46 +48,41 @@ test('a copy that fails leaves nothing kept, and one that goes leaves what other
         return Response.json({hash, kept: [...kept]});
     };
     Object.assign(globalThis, {window: {}, fetch});
-    await keep(gallery[1]);
-    await rejects(() => keep(gallery[0]), /The disk is full./);
+    await keep(shown[1]);
+    await rejects(() => keep(shown[0]), /The disk is full./);
     deepEqual([...kept], ['poster!', 'small']);
     refused = '';
-    await keep(gallery[0]);
+    await keep(shown[0]);
     equal(kept.size, 4);
-    await removeCopy(gallery[0], gallery);
+    await removeCopy(shown[0], shown);
     deepEqual([...kept], ['poster!', 'small']);
 });
 
 test('a gallery that is seen again has as many pages as before, and those that are known are not asked for', async () => {
-    const page = (id: string, nextCursor: string | null): MediaPage =>
-        ({galleries: [{id, creator: {title: ''}, document: {items: []}, assets: []}], nextCursor,
-            transport: {mode: 'network', capturedAt: '', warning: null}});
-    const known = [page('a', 'after a'), page('b', 'after b'), page('c', null)], asked: string[] = [];
-    let gallery: Record<string, MediaPage> = {'': page('new a', 'after a')};
+    const of = (id: string, nextCursor: string | null) => page([gallery(id)], nextCursor);
+    const known = [of('a', 'after a'), of('b', 'after b'), of('c', null)], asked: string[] = [];
+    let pages: Record<string, MediaPage> = {'': of('new a', 'after a')};
     Object.assign(globalThis, {window: {}, fetch: async (_: string, {body}: {body: string}) => {
         const {after = ''} = JSON.parse(body);
         asked.push(after);
-        return after in gallery ? Response.json(gallery[after]) : Response.json('Later.', {status: 400});
+        return after in pages ? Response.json(pages[after]) : Response.json('Later.', {status: 400});
     }});
     const look = async () => (await latestPages('game', () => known)).map(({galleries}) => galleries[0].id);
     deepEqual(await look(), ['new a', 'b', 'c']);
     deepEqual(asked, ['']);
-    gallery = {'': page('newest', 'after newest'), 'after newest': page('a and b', 'after b')};
+    pages = {'': of('newest', 'after newest'), 'after newest': of('a and b', 'after b')};
     deepEqual(await look(), ['newest', 'a and b', 'c']);
-    gallery = {'': page('newest', 'after newest')};
+    pages = {'': of('newest', 'after newest')};
     deepEqual(await look(), ['newest']);
-    gallery = {};
+    pages = {};
     await rejects(look, /Later./);
 });
 
 test('why a file failed is not forgotten when the answer to an earlier question comes', async () => {
     let answer = (_: Response) => {};
     Object.assign(globalThis, {window: {}, fetch: () => new Promise<Response>(done => (answer = done))});
-    const copy = (warning: string | null) => ({hash: 'film!', transport: {mode: '', warning}}) as MediaCopy;
-    const [shown] = itemsOf([{
-        galleries: [{id: 'a', creator: {title: ''}, document: {items: [item('film')]}, assets: [file('film')]}],
-        nextCursor: null, transport: {mode: 'network', capturedAt: '', warning: null},
-    }]);
+    const copy = (warning: string | null) => ({hash: 'film!', transport: {mode: 'idle', warning}}) as MediaCopy;
+    const [shown] = itemsOf([page([gallery('a', [item('film')], [file('film')])])]);
     const look = lookAt(shown);
     learn(copy('It was refused.'));
     answer(Response.json(copy(null)));

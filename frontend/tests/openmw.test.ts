@@ -6,12 +6,13 @@ import {soon} from './soon';
 
 /// A core with one mod, which is damaged.
 const core: ModProfiles = {
-    revision: 0, profiles: [], reviews: {}, pendingImports: [],
-    packages: [{id: 'local-1', title: 'Lanterns', version: 'a', dependencies: [], plugins: [], versions: []}],
+    version: 1, revision: 0, profiles: [], reviews: {}, pendingImports: [],
+    packages: [{id: 'local-1', title: 'Lanterns', version: 'a', gameId: 'openmw', provider: '', dependencies: [], plugins: [], versions: []}],
 };
 const refuse = (text: string, code = '') =>
     new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
 
+const noPlan = {token: 't', title: 'Lanterns', format: '', skippedFiles: 0, modId: null};
 const asked: string[] = [];
 let plan: ImportPlan | null = null, damage = 'local-1 has changed or is damaged.';
 
@@ -79,7 +80,7 @@ test('a mod that another one needs is switched on in its place, or comes last', 
 test('what the player changes during an import is saved after it', async () => {
     const {changeMod, importArchive, isImporting, modProfiles, planToChoose} = await profiles;
     const [{id}] = modProfiles.value!.profiles;
-    plan = {token: 't', title: 'Lanterns', components: [], warnings: [], profileId: id, modId: null};
+    plan = {...noPlan, components: [], warnings: [], profileId: id};
     asked.length = 0;
     const isImported = importArchive(id), isSaved = changeMod(id, 'stones', () => ({enabled: false}));
     await soon(() => planToChoose.value !== null);
@@ -96,7 +97,7 @@ test('what the player changes during an import is saved after it', async () => {
 test('an import that was overtaken by a change offers to begin again', async () => {
     const {finishImport, modProfiles} = await profiles;
     const [{id}] = modProfiles.value!.profiles;
-    const plan = {token: 't', title: 'Lanterns', components: [], warnings: [], profileId: id, modId: null};
+    const plan = {...noPlan, components: [], warnings: [], profileId: id};
     asked.length = 0;
     const {remedy}: Refusal = await finishImport(plan, ['component-0']).catch(refusal => refusal);
     equal(remedy?.label, 'Choose the archive again…');
@@ -109,8 +110,8 @@ test('a profile that is to be played while an archive is imported starts when th
     const {importArchive, modProfiles, playProfile} = await profiles;
     const [{id}] = modProfiles.value!.profiles;
     plan = {
-        token: 't', title: 'Lanterns', components: [{id: 'component-0', label: '', files: [], plugins: []}],
-        warnings: ['Choose.'], profileId: id, modId: null,
+        ...noPlan, components: [{id: 'component-0', label: '', files: [], plugins: []}],
+        warnings: ['Choose.'], profileId: id,
     };
     asked.length = 0;
     const isImported = importArchive(id).catch(() => {});
@@ -137,13 +138,13 @@ test('what keeps a profile from being played comes with what would put it right'
         ...core.packages[0], id: 'lights', dependencies: ['maps', 'stones'],
         versions: [{version: 'a', title: '', importedAt: 0, plugins: []}],
     }, {...core.packages[0], id: 'walls', plugins: ['Walls.esp']}];
-    const helps = (mod: string | null, mods = [lights, stones], issue = 'No.') => {
+    const helps = (mod: string | undefined, mods = [lights, stones], issue = 'No.') => {
         const profile: ModProfile = {id: 'p', name: '', gameId: 'openmw', mods};
         modProfiles.value = {...core, packages, reviews: {p: {issues: [issue], mod, overrides: []}}};
         const {text, ...help} = issueOf(profile)!;
         return help;
     };
-    deepEqual(helps(null), {lacksGame: true});
+    deepEqual(helps(undefined), {lacksGame: true});
     deepEqual(helps('stones'), {unfetched: 'stones'});
     deepEqual(helps('lights', [{...lights, version: 'b'}]), {unfetched: 'lights', here: packages[0].version});
     deepEqual(helps('lights', [lights, stones, {...stones, id: 'maps', enabled: true}]), {needed: 'stones'});

@@ -6,7 +6,7 @@ import {isFinished, isGoing} from './job-status';
 import {inOrder, keepLatest, withReason} from './latest';
 import {queue} from './queue';
 import type {
-    Account, ArtworkRole, GamePreferences, Job, Release, RunningGame, Settings, Snapshot, SnapshotNews,
+    Account, ArtworkRole, GamePreferences, Job, NoticeCategory, Release, RunningGame, Settings, Snapshot, SnapshotNews,
 } from './records';
 import {watch} from './watch';
 
@@ -55,10 +55,10 @@ export const runningOf = computed(() => byGame(running.value));
 export const webGaming = part(from => from.webGaming, null);
 export const webGameOf = computed(() => new Map(webGaming.value?.pinnedGames.map(game => [game.id, game])));
 export const progress = part(
-    from => from.automaticProgress, {unlocked: {}, sources: {}, status: {}, cloudMessage: ''});
+    from => from.automaticProgress, {unlocked: {}, sources: {}, status: {}, scanning: false, cloudMessage: ''});
 export const notices = part(from => from.notifications.items, []);
 /// What the player is told at once.
-export const alerts = part(
+export const alerts = part<Record<NoticeCategory | 'messages', boolean>>(
     ({notifications: {enabled, messageAlerts}}) => ({...enabled, messages: messageAlerts}),
     {achievements: false, downloads: false, updates: false, messages: false});
 /// Why there are no new notices.
@@ -153,12 +153,14 @@ const installed = computed(() => downloads.value.filter(job => job.status === 'c
 /// How many were when the releases came: these are many and change little, so only then they are due again.
 let installedThen = 0;
 
+/// Of a page that knows nothing yet.
+const noRevisions = {discoveryOwner: '', notifications: 0, entries: 0, preferences: 0, downloads: 0};
 const begin = inOrder();
 
 /// It only peeks, or whoever follows the library would begin anew.
 async function look(includeReleases = !isLoaded.peek() || installed.peek() !== installedThen) {
     const isNews = begin(), known = snapshot.peek();
-    const news = await invoke('snapshot', {includeReleases, revisions: known?.revisions ?? {}});
+    const news = await invoke('snapshot', {includeReleases, revisions: known?.revisions ?? noRevisions});
     if (news.releases) releases.value = keepEqual(releases.value, news.releases);
     if (!isNews()) return;
     snapshot.value = keepEqual(snapshot.value, completed(news, known));

@@ -1,5 +1,4 @@
 import {invoke} from '../../core/api';
-import type {ProjectPage} from '../../core/commands';
 import type {WebGame} from '../../core/records';
 import {checkRelease, choose, isOffline, releases, saveSettings, settings} from '../../core/state';
 import {gameOf, type Game} from '../../library/games';
@@ -18,7 +17,8 @@ import {leave} from './files';
 import {GameShortcuts} from './shortcuts';
 import {pinWebGame, unpin} from '../web-game-form';
 
-export const openProject = ({id}: Game, page?: ProjectPage) => () => invoke('open_project', {gameId: id, ...page});
+export const openProject = ({id}: Game, page?: {setupGuide?: boolean; browserEdition?: boolean}) =>
+    () => invoke('open_project', {gameId: id, ...page});
 
 async function lookForRelease({id, entry}: Game) {
     const release = await checkRelease(id);
