@@ -194,6 +194,7 @@ bool is_temporary_name(std::string_view text, std::string_view beginning) {
 }
 
 bool is_sha256_text(std::string_view text) { return text.size() == 64 && std::ranges::all_of(text, is_lower_hexadecimal); }
+bool is_sha256_in_any_case(std::string_view text) { return is_sha256_text(ascii_lower(text)); }
 bool is_account_key(std::string_view text) { return text.size() == 32 && std::ranges::all_of(text, is_lower_hexadecimal); }
 
 bool is_name(std::string_view text, std::size_t least, std::size_t most) {

@@ -43,6 +43,7 @@ bool text_within(std::string_view text, std::size_t least, std::size_t most);
 bool is_slug(std::string_view text);                          // 1 to 35 ASCII letters, digits and hyphens
 bool is_canonical_uuid(std::string_view text);                // 36 bytes, lower case
 bool is_sha256_text(std::string_view text);                   // 64 lower-case hexadecimal digits
+bool is_sha256_in_any_case(std::string_view text);
 // Whether it is such a name as the launcher gives to what it clears later: the beginning, then a UUID or six random
 // letters and digits. Nothing else is ever cleared by its name.
 bool is_temporary_name(std::string_view text, std::string_view beginning);

@@ -26,7 +26,7 @@ bool is_credible(const std::string& game, const std::string& achievement, const 
     const Series* series = achievement_registry().find(game);
     return series && series->has_reader() && series->find(achievement) &&
            unlock.adapter_id == series->adapter->id && unlock.adapter_version == series->adapter->version &&
-           is_sha256_text(ascii_lower(unlock.save_sha256));
+           is_sha256_in_any_case(unlock.save_sha256);
 }
 
 Result<> check(const Journal& journal) {

@@ -15,10 +15,6 @@ namespace {
 
 using namespace catalogue;
 
-bool is_digest(std::string_view text) {
-    return text.size() == 64 && std::ranges::all_of(text, [](char c) { return hexadecimal_value(c) >= 0; });
-}
-
 // Cave Story's own data lie with the publisher of its first translation.
 bool is_game_data(std::string_view game, std::string_view text) {
     auto address = game == "doukutsu-rs" ? Address::parse(text) : std::nullopt;
@@ -34,7 +30,7 @@ Result<> check_dependency(const Recipe& recipe, std::string_view game, std::stri
     if (!dependency) return {};
     if (!(is_game_data(game, dependency->url) ||
           is_repository_release_url(dependency->url, dependency->repository, "download/")) ||
-        !is_digest(dependency->sha256) || !dependency_tag_matches(dependency->required_tag, game, tag))
+        !is_sha256_in_any_case(dependency->sha256) || !dependency_tag_matches(dependency->required_tag, game, tag))
         return fail("Invalid package dependency.");
     return {};
 }
@@ -57,7 +53,7 @@ Result<> check_managed_download(std::string_view game, std::uint64_t release_id,
                                      : is_repository_release_url(asset.url, repository, "download/");
     const Pin* pin = find_pin(*recipe, release_id, tag, asset);
     if (!is_from_project || !recipe_accepts_package(*recipe, asset.name, pin, asset.sha256) || !asset.sha256 ||
-        !is_digest(*asset.sha256) || asset.size == 0 || asset.size > largest_package || !asset.managed)
+        !is_sha256_in_any_case(*asset.sha256) || asset.size == 0 || asset.size > largest_package || !asset.managed)
         return fail("Invalid managed download metadata.");
     return {};
 }

@@ -12,8 +12,7 @@ constexpr std::size_t most_entries = 500;
 constexpr const char* too_many = "The local library limit is 500 executable shortcuts.";
 
 bool is_startable(const std::string& sha256, const std::vector<std::string>& arguments) {
-    return sha256.size() == 64 && std::ranges::all_of(sha256, [](char c) { return hexadecimal_value(c) >= 0; }) &&
-           are_launch_arguments(arguments);
+    return is_sha256_in_any_case(sha256) && are_launch_arguments(arguments);
 }
 
 bool is_valid(const std::string& game, const Entry& entry) {

@@ -11,12 +11,8 @@ namespace {
 
 constexpr std::size_t most_notices = 200, most_seen = 4000;
 
-bool is_id(std::string_view text) {
-    return text.size() == 64 && std::ranges::all_of(text, [](char c) { return hexadecimal_value(c) >= 0; });
-}
-
 bool is_valid(const Notice& notice) {
-    return is_id(notice.id) && is_one_of(notice.category, categories) &&
+    return is_sha256_in_any_case(notice.id) && is_one_of(notice.category, categories) &&
            is_game_id(notice.game_id) && check_text(notice.title, longest_title) &&
            check_text(notice.message, longest_message);
 }
@@ -28,7 +24,7 @@ bool is_valid(const History& history) {
     return history.version == 1 && history.items.size() <= most_notices && history.seen.size() <= most_seen &&
            enabled.size() == 3 && enabled.contains("downloads") && enabled.contains("updates") &&
            enabled.contains("achievements") && all_different(history.seen) &&
-           std::ranges::all_of(history.seen, is_id) && all_different(ids) &&
+           std::ranges::all_of(history.seen, is_sha256_in_any_case) && all_different(ids) &&
            std::ranges::all_of(history.items, [](const Notice& notice) { return is_valid(notice); });
 }
 

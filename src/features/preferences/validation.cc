@@ -69,7 +69,7 @@ bool is_valid(const std::string& id, const Activity& activity) {
 }
 
 bool is_picture_name(const std::optional<std::string>& name) {
-    return !name || (name->size() == 68 && name->ends_with(".png") && is_sha256_text(ascii_lower(name->substr(0, 64))));
+    return !name || (name->size() == 68 && name->ends_with(".png") && is_sha256_in_any_case(name->substr(0, 64)));
 }
 
 bool is_display_title(const std::string& title) { return !trim(title).empty() && text_within(title, 1, 80); }

@@ -67,7 +67,7 @@ std::optional<CheckedManifest> manifest_from_requirements(const ReviewedRequirem
 
 Result<> check_workshop_requirements(Store& store, net::Client& client, std::string listing_id,
                                      std::string publication_id, std::string archive_sha256) {
-    const bool is_digest = is_sha256_text(ascii_lower(archive_sha256));
+    const bool is_digest = is_sha256_in_any_case(archive_sha256);
     if (!is_canonical_uuid(listing_id) || !is_canonical_uuid(publication_id) || !is_digest)
         return fail("Choose an exact reviewed Workshop release.");
     const auto candidate = TRY(fetch_reviewed_manifest(client, listing_id, publication_id, archive_sha256));

@@ -19,8 +19,6 @@ constexpr PackageStaging::Wording activation = {
     "The prepared mod could not be activated.", "The package destination changed.", "Redundant stage cleanup failed.",
     "Changed files could not be preserved.", "Repair did not finish; the original files were retained."};
 
-bool is_sha256_in_any_case(std::string_view text) { return is_sha256_text(ascii_lower(text)); }
-
 // Nobody but the launcher writes the record, but it may have been damaged since.
 Result<> check_record(const Pending& pending) {
     const auto changed = fail("The prepared archive record changed. Cancel and import it again.");

@@ -27,7 +27,7 @@ Result<> check_choice(const Choice& choice) {
 
 Result<> check_package(std::string_view key, const Package& package) {
     if (key != package.id || !is_valid_mod_id(package.id) || package.game_id != "openmw" ||
-        !is_sha256_text(ascii_lower(package.archive_sha256)) || package.files.size() > most_files)
+        !is_sha256_in_any_case(package.archive_sha256) || package.files.size() > most_files)
         return fail("The package registry is invalid.");
     if (!package.data_root.empty()) TRY(files::check_archive_name(package.data_root));
     for (auto& file : package.files) TRY(files::check_archive_name(file.path));
