@@ -35,6 +35,9 @@ Result<std::string> reviewed_executable_path(const Recipe& recipe);
 // Whether this computer can run the build.
 Result<> check_cpu_requirement(const Recipe& recipe);
 
+// shadPS4 is installed as its official launcher, with the emulator below it.
+inline constexpr std::string_view shadps4_core = "core/shadPS4.exe";
+
 // The release whose files were reviewed last, where the recipe names it.
 const std::string* reviewed_tag(const Recipe& recipe);
 // The reviewed file that a release's file claims to be, if any.

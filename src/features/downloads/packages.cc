@@ -4,7 +4,6 @@
 #include "downloads/installer_payload.h"
 #include "files/guards.h"
 #include "files/known_paths.h"
-#include "launch/shadps4.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -231,7 +230,7 @@ Result<> check_shadps4_package(const Path& package, std::uint64_t bytes, const s
 
 Result<StagedInstall> unpack_shadps4(const Recipe& recipe, const Job& job, const std::vector<Path>& packages,
                                      const Path& staging, const Progress& progress) {
-    const Path core_path = staging / launch::shadps4_core;
+    const Path core_path = staging / catalogue::shadps4_core;
     StagedInstall launcher = TRY(extract_managed_package(packages[1], staging, recipe.executable, recipe.format,
                                                          job.game_id, first_half(progress)));
     StagedInstall core = TRY(extract_managed_package(packages[0], core_path.parent_path(),

@@ -1,5 +1,6 @@
 #include "launch/shadps4.h"
 #include "base/text.h"
+#include "catalogue/recipes.h"
 #include "files/guards.h"
 #include "json/read.h"
 #include <algorithm>
@@ -76,8 +77,8 @@ std::string engine_path(std::string_view text) {
 }
 
 Result<std::string> installed_engine(const library::InstalledVersion& installed, const platform::Runner& runner) {
-    const Path core = TRY(files::join_archive_entry(installed.root, shadps4_core));
-    const auto record = std::ranges::find(installed.files, shadps4_core, &files::OwnedFile::path);
+    const Path core = TRY(files::join_archive_entry(installed.root, catalogue::shadps4_core));
+    const auto record = std::ranges::find(installed.files, catalogue::shadps4_core, &files::OwnedFile::path);
     if (record == installed.files.end())
         return fail("Managed shadPS4 core is absent from the installation record.");
     if (files::is_link(core) || TRY(files::sha256_of_program(core)) != record->sha256)

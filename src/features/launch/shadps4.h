@@ -2,13 +2,10 @@
 #include "library/records.h"
 #include "platform/runner.h"
 
-// shadPS4 is started through its official launcher, which keeps a list of emulators and the player's choice of one. It
-// is installed with the emulator in a folder below it.
+// shadPS4 is started through its official launcher, which keeps a list of emulators and the player's choice of one.
 namespace launch {
 
 using files::Path;
-
-inline constexpr std::string_view shadps4_core = "core/shadPS4.exe";
 
 // Before every start: enters the installed emulator in the launcher's list, and chooses it unless the player chose
 // another one. What else stands in the launcher's files is the player's and stays.

@@ -4,7 +4,6 @@
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
 #include "launch/original_data.h"
-#include "launch/shadps4.h"
 #include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_profiles.h"
@@ -19,7 +18,7 @@ void read_program_ahead(Store& store, std::string_view game) {
     if (!entry) return;
     (void)files::validate_windows_executable(entry->executable);
     if (game == "shadps4" && entry->managed)
-        (void)files::sha256_of_program(entry->managed->current.root / shadps4_core);
+        (void)files::sha256_of_program(entry->managed->current.root / catalogue::shadps4_core);
     if (plays_testing(*entry)) engines::openttd::read_testing_ahead(entry->testing->version);
 }
 

@@ -1,13 +1,12 @@
 #include "launch/launch_command.h"
 #include "catalogue/recipes.h"
 #include "launch/disc_data.h"
-#include "launch/shadps4.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
 using namespace launch;
-using catalogue::ManagedProfile;
+using catalogue::ManagedProfile, catalogue::shadps4_core;
 
 namespace {
 

@@ -1,11 +1,13 @@
 #include "launch/shadps4.h"
 #include "base/digest.h"
+#include "catalogue/recipes.h"
 #include "support/killed.h"
 #include "support/program.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
 using namespace launch;
+using catalogue::shadps4_core;
 
 namespace {
 
