@@ -54,6 +54,29 @@ TEST_CASE("only a library that keeps its rules is read") {
     CHECK_FALSE(load_local_library(folder.path));
 }
 
+TEST_CASE("the library file keeps its keys in their order") {
+    const std::string version =
+        R"({"root":"/r","executable":"/r/b.exe","version":"v1","releaseId":1,"assetId":2,"assetName":"b.zip",)"
+        R"("assetUrl":"https://b/b.zip","releaseUrl":"https://b/","digest":"d","integritySource":"github",)"
+        R"("dependency":null,"dataPrepared":true,"archiveBytes":3,"bytes":4,"files":[],"restoredAt":5})";
+    const std::string stored =
+        R"({"version":1,"entries":{"openttd":{"gameId":"openttd","title":"A","executable":"/a.exe",)"
+        R"("sha256":")" + sha256 + R"(","addedAt":1,"arguments":["-x"],"cartridgeArgumentsAsset":2,)"
+        R"("workingDirectory":"/w","versionLabel":"mine","custom":true,"managed":null,)"
+        R"("testing":{"version":)" + version + R"(,"selected":true},)"
+        R"("updates":{"mode":"on-launch","hold":true,"duringPlay":"pause"},)"
+        R"("otherSetupTarget":{"executable":"/b.exe","sha256":")" + sha256 + R"(","arguments":["-y"],)"
+        R"("workingDirectory":"/v","versionLabel":"v1","managed":{"current":)" + version + R"(,"previous":[]},)"
+        R"("mergedArguments":true,"mergedFolders":true},"relocatedRoots":{"/old":"/new"},"leftByRepairs":["/left"],)"
+        R"("mergedArguments":true,"mergedFolders":true}}})";
+    TemporaryFolder folder;
+    write_text(folder / "library-v1.json", stored);
+    CHECK(remove_game(**load_local_library(folder.path), "another"));            // writes the file anew
+    std::string written = text_in(folder / "library-v1.json");
+    std::erase_if(written, [](char c) { return c == ' ' || c == '\n'; });
+    CHECK(written == stored);
+}
+
 TEST_CASE("the 501st game is refused, another program for one of the 500 is not") {
     TemporaryFolder folder;
     CHECK(load(folder, many_entries(500)) == "500 games");
