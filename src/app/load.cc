@@ -4,6 +4,7 @@
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "downloads/queue.h"
+#include "engines/openttd/channels.h"
 #include "enhancer/settings.h"
 #include "launch/left_running.h"
 #include "launch/tracking.h"
@@ -50,6 +51,7 @@ Result<Core> load(const files::Path& data_folder) {
     core.storage->leftovers = storage::load_leftovers(data_folder);
     storage::follow_moved_libraries(core);
     core.launch = Owned<launch::State>::make();
+    core.launch->testing = {engines::openttd::testing_entry, engines::openttd::read_testing_ahead};
     core.web_gaming =
         TRY(from(data_folder / store::web_gaming_file.name, web_gaming::load_web_gaming_settings(data_folder)));
     core.enhancer =

@@ -1,6 +1,5 @@
 #include "launch/start.h"
 #include "catalogue/recipes.h"
-#include "engines/openttd/channels.h"
 #include "launch/disc_data.h"
 #include "launch/launch_command.h"
 #include "launch/original_data.h"
@@ -14,18 +13,19 @@ namespace launch {
 
 void read_program_ahead(Store& store, std::string_view game) {
     std::shared_ptr<const library::Entry> entry;
-    if (auto core = store.lock()) entry = (*core)->library->share(game);
+    TestingChannel testing;
+    if (auto core = store.lock()) entry = (*core)->library->share(game), testing = (*core)->launch->testing;
     if (!entry) return;
     (void)files::validate_windows_executable(entry->executable);
     if (game == "shadps4" && entry->managed)
         (void)files::sha256_of_program(entry->managed->current.root / catalogue::shadps4_core);
-    if (plays_testing(*entry)) engines::openttd::read_testing_ahead(entry->testing->version);
+    if (plays_testing(*entry)) testing.read_ahead(entry->testing->version);
 }
 
 Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
     const library::Entry* entry = core.library->find(game);
     if (!entry) return fail("Add an executable for this game first.");
-    if (plays_testing(*entry)) return engines::openttd::testing_entry(core, *entry);
+    if (plays_testing(*entry)) return core.launch->testing.entry_to_start(core, *entry);
     return apply_launch_profile(core.data_folder, *entry);
 }
 

@@ -4,6 +4,8 @@
 #include "launch/launch.h"
 #include "preferences/activity.h"
 
+namespace library { struct Entry; struct InstalledVersion; }
+
 namespace launch {
 
 // The account that plays. What it earns in this session names both.
@@ -36,9 +38,16 @@ struct PreparationStatus {
     static const json::Record table;
 };
 
+// How the version for testing starts, of the engine that has one. The engine tells it.
+struct TestingChannel {
+    Result<library::Entry> (*entry_to_start)(const Core&, const library::Entry&) = nullptr;
+    void (*read_ahead)(const library::InstalledVersion&) = nullptr;
+};
+
 // What the library lock guards of the programs that were started, by game id.
 struct State {
     files::Path configuration_folder;                         // tells how Windows programs start
+    TestingChannel testing;
     std::map<std::string, TrackedGame, std::less<>> games;
     std::map<std::string, platform::ProgramId, std::less<>> extractors;          // they make data of the player's discs
     std::vector<preferences::PlayReport> unwritten;           // that the preferences could not take yet
