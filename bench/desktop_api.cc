@@ -31,7 +31,7 @@ void desktop_api_benchmarks() {
         for (int i = 0; i < 500; ++i)
             games.push_back(std::make_shared<library::Entry>(library::Entry{
                 .game_id = fmt::format("game-{}", 100 + i), .title = fmt::format("The title of a game, {}", i),
-                .sha256 = std::string(64, 'a'), .version_label = "1.2.3"}));
+                .now = {.sha256 = std::string(64, 'a'), .version_label = "1.2.3"}}));
         library::add_library_entries(*(*core)->library, games).value();
         for (int i = 0; i < 8; ++i) tools.push_back(service.connect(**core, {}).value());
     }

@@ -15,7 +15,8 @@ void overlay_benchmarks() {
         const auto id = fmt::format("custom-{:032x}", i);
         const auto program = write_program(player.folder / "Games" / id / "game.exe");
         games.push_back(std::make_shared<library::Entry>(library::Entry{
-            .game_id = id, .title = id, .executable = program, .sha256 = std::string(64, '0'), .custom = true}));
+            .game_id = id, .title = id, .custom = true,
+            .now = {.executable = program, .sha256 = std::string(64, '0')}}));
     }
     auto core = player.store.lock().value();
     library::add_library_entries(*core->library, games).value();

@@ -47,9 +47,9 @@ Result<> make_game() {
     std::filesystem::create_directory("disk");
     TRY(storage::add_location(core->storage->locations, std::filesystem::canonical("disk")));
     return library::put_library_entry(*core->library, {.game_id = game, .title = game,
-                                                       .executable = version.executable,
-                                                       .sha256 = TRY(files::sha256_file(version.executable)),
-                                                       .managed = library::ManagedInstallation{std::move(version)}});
+                                                       .now = {
+        .executable = version.executable, .sha256 = TRY(files::sha256_file(version.executable)),
+        .managed = library::ManagedInstallation{std::move(version)}}});
 }
 
 // Everything as the next round wants to find it.

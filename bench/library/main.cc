@@ -61,10 +61,10 @@ preferences::PreferencesDocument choices(const std::vector<std::string>& games, 
 }
 
 library::Entry installed_game(const std::string& id, int number, const files::Executable& program) {
-    library::Entry entry{.game_id = id, .title = fmt::format("Game {}", number), .executable = program.path,
-                         .sha256 = program.sha256, .added_at = 1'760'000'000'000};
+    library::Entry entry{.game_id = id, .title = fmt::format("Game {}", number), .added_at = 1'760'000'000'000,
+                         .now = {.executable = program.path, .sha256 = program.sha256}};
     if (id == played) return entry;                           // a copy of the player's own
-    auto& version = entry.managed.emplace().current;
+    auto& version = entry.now.managed.emplace().current;
     version = {.root = program.path.parent_path(), .executable = program.path, .version = "1.0.0", .digest = program.sha256};
     for (int i = 0; i < 40; ++i) version.files.push_back({fmt::format("data/part-{}.pak", i), program.sha256, 1'000'000});
     return entry;

@@ -19,7 +19,8 @@ TEST_CASE("a snapshot holds every part of the library, releases only when they a
         CHECK(std::holds_alternative<json::Object>(snapshot->at("releases")) == !std::string_view(arguments).contains("false"));
         CHECK(std::get<json::Object>(snapshot->at("preferences")).size() == 7);
     }
-    CHECK(library::put_library_entry(*(*profile.store.lock())->library, {.game_id = "custom-a", .sha256 = std::string(64, '0')}));
+    CHECK(library::put_library_entry(*(*profile.store.lock())->library,
+                                     {.game_id = "custom-a", .now = {.sha256 = std::string(64, '0')}}));
     CHECK(profile("snapshot").contains(R"("entries":[{"gameId":"custom-a")"));
 
     (*profile.store.lock())->downloads->stored = {
@@ -63,7 +64,8 @@ TEST_CASE("a page that names what it has is told only what changed since") {
     CHECK(games(changed) == std::vector<std::string>{"freedoom-1"});
     CHECK(games(changed, "activity") == std::vector<std::string>{"zelda64"});
     CHECK(*changed.find("entries") == json::Value(nullptr));
-    CHECK(library::put_library_entry(*(*profile.store.lock())->library, {.game_id = "custom-a", .sha256 = std::string(64, '0')}));
+    CHECK(library::put_library_entry(*(*profile.store.lock())->library,
+                                     {.game_id = "custom-a", .now = {.sha256 = std::string(64, '0')}}));
     CHECK(ask(*changed.find("revisions")).find<json::Array>("entries")->size() == 1);
 
     (*profile.store.lock())->sessions->account->account_key = std::string(32, 'c');

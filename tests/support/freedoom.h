@@ -22,9 +22,9 @@ inline library::Entry lay_freedoom(const files::Path& data_folder,
     write_text(folder / levels, "levels");
 
     const auto& package = catalogue::distribution_review().game_assets.at(game).front();
-    library::Entry entry{.game_id = game, .title = "Freedoom", .executable = engine.path, .sha256 = engine.sha256,
-                         .arguments = {"-iwad", levels}};
-    entry.managed.emplace().current = {
+    library::Entry entry{.game_id = game, .title = "Freedoom",
+                         .now = {.executable = engine.path, .sha256 = engine.sha256, .arguments = {"-iwad", levels}}};
+    entry.now.managed.emplace().current = {
         .root = root, .executable = engine.path, .version = package.tag, .asset_id = package.asset_id,
         .digest = package.sha256,
         .dependency = catalogue::Dependency{.asset_id = package.dependency->asset_id,

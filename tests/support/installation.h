@@ -24,10 +24,9 @@ inline library::InstalledVersion install(const files::Path& root, std::string ve
 
 inline Result<> put_game(library::State& state, std::string game, std::optional<library::ManagedInstallation> managed,
                          files::Path executable = {}) {
-    return library::put_library_entry(state,
-                                      {.game_id = game,
-                                       .title = game,
-                                       .executable = managed ? managed->current.executable : std::move(executable),
-                                       .sha256 = std::string(64, 'a'),
-                                       .managed = std::move(managed)});
+    if (managed) executable = managed->current.executable;
+    return library::put_library_entry(state, {.game_id = game, .title = game,
+                                              .now = {.executable = std::move(executable),
+                                                      .sha256 = std::string(64, 'a'),
+                                                      .managed = std::move(managed)}});
 }

@@ -15,7 +15,7 @@ struct Marine : Player {
         auto library = library::load_local_library(data()).value();
         const auto freedoom = lay_freedoom(data());
         REQUIRE(put_library_entry(*library, freedoom));
-        folder = freedoom.executable.parent_path();
+        folder = freedoom.now.executable.parent_path();
         start();
     }
     files::Path slot(saves::Slot number) const { return saves::slot_file_path(folder, number); }

@@ -126,7 +126,7 @@ void Pass::look_at(const Series& series) {
     if (source != journal->sources.end()) chosen = present_save_folder(source->second, installed);
     if (!chosen && !installed) return;
     GameProgressStatus& status = statuses[series.game_id];
-    if (series.adapter->requires_binding && !chosen && !installed->managed) {
+    if (series.adapter->requires_binding && !chosen && !installed->now.managed) {
         status.checked_at = now_unix_ms();
         status.message = "Bind this game's own save folder. "
                          "This shared engine format does not include a game-identity header.";

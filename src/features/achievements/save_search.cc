@@ -80,8 +80,8 @@ private:
 }
 
 Path present_save_folder(const Path& chosen, const library::Entry* entry) {
-    if (!entry || !entry->managed) return chosen;
-    const Path& root = entry->managed->current.root;
+    if (!entry || !entry->now.managed) return chosen;
+    const Path& root = entry->now.managed->current.root;
     const Path moved = files::rebase_relocated_path(entry->relocated_roots, chosen);
     const auto inside = files::path_inside(root.parent_path(), moved);
     if (!inside || inside->empty()) return moved;
@@ -94,8 +94,8 @@ std::vector<Path> save_folders_for_game(std::string_view game, const Path* chose
     if (chosen) return {*chosen};
     if (!entry) return {};
     std::vector<Path> folders;
-    if (entry->working_directory) folders.push_back(*entry->working_directory);
-    if (entry->executable.has_parent_path()) folders.push_back(entry->executable.parent_path());
+    if (entry->now.working_directory) folders.push_back(*entry->now.working_directory);
+    if (entry->now.executable.has_parent_path()) folders.push_back(entry->now.executable.parent_path());
     for (auto& [known, in, path] : known_folders)
         if (game == known) folders.push_back(platform::windows_folder(in) / path);
     std::ranges::sort(folders);

@@ -115,7 +115,7 @@ Result<std::string> restore(const BackupWork& work, GameWork& told, const Backup
 Result<InstalledVersion> find_managed_installation(const Core& core, std::string_view game) {
     const auto* entry = core.library->find(game);
     if (!entry) return fail("Install this game first.");
-    const InstalledVersion* version = entry->managed ? &entry->managed->current
+    const InstalledVersion* version = entry->now.managed ? &entry->now.managed->current
                                     : entry->testing ? &entry->testing->version : nullptr;
     if (!version) return fail("This installation is managed outside Tolvu.");
     TRY(resolve_installation_root(core.storage->locations, game, *version));

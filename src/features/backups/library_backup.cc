@@ -45,13 +45,13 @@ Result<> ensure_nothing_runs(const Core& core) {
 Entry portable(const Entry& stored) {
     return {.game_id = stored.game_id,
             .title = stored.title,
-            .executable = stored.executable,
-            .sha256 = stored.sha256,
             .added_at = stored.added_at,
-            .arguments = stored.arguments,
-            .working_directory = stored.working_directory,
-            .version_label = stored.version_label,
             .custom = stored.custom,
+            .now = {.executable = stored.now.executable,
+                    .sha256 = stored.now.sha256,
+                    .arguments = stored.now.arguments,
+                    .working_directory = stored.now.working_directory,
+                    .version_label = stored.now.version_label},
             .relocated_roots = stored.relocated_roots};
 }
 
@@ -62,17 +62,17 @@ Result<> verify_entries(const Entries& stored, const Document& library, std::sto
     for (auto& entry : stored) {
         if (stop.stop_requested()) return fail("The action was interrupted. Please try again.");
         if (entry && library.entries.contains(entry->game_id)) continue;
-        if (!entry || !is_game_id(entry->game_id) || !library::are_launch_arguments(entry->arguments) ||
+        if (!entry || !is_game_id(entry->game_id) || !library::are_launch_arguments(entry->now.arguments) ||
             TRY(check_text(entry->title, 120)).empty())
             return fail("Invalid backup entry.");
-        const auto program = files::validate_windows_executable(entry->executable);
-        if (!program || program->sha256 != entry->sha256) continue;
+        const auto program = files::validate_windows_executable(entry->now.executable);
+        if (!program || program->sha256 != entry->now.sha256) continue;
         // The backup may be somebody else's, and its arguments come along.
         if (platform::belongs_to_system(program->path)) continue;
-        if (entry->working_directory) TRY(files::validate_local_folder(*entry->working_directory));
+        if (entry->now.working_directory) TRY(files::validate_local_folder(*entry->now.working_directory));
         Entry joining = portable(*entry);
-        joining.merged_arguments = !joining.arguments.empty();
-        joining.merged_folders = joining.working_directory || !joining.relocated_roots.empty();
+        joining.now.merged_arguments = !joining.now.arguments.empty();
+        joining.now.merged_folders = joining.now.working_directory || !joining.relocated_roots.empty();
         joining.custom = !catalogue::find_game(joining.game_id);
         verified.push_back(std::make_shared<const Entry>(std::move(joining)));
     }

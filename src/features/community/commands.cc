@@ -46,7 +46,7 @@ Result<std::vector<OfflineGame>> offline_library(account::Account& account, Core
     TRY(account.check_offline_play(core));
     std::vector<OfflineGame> games;
     for (auto& [id, entry] : core.library->stored->entries) {
-        const bool is_wizard = entry->managed && catalogue::is_setup_mode(id);      // the game itself is not there yet
+        const bool is_wizard = entry->now.managed && catalogue::is_setup_mode(id);  // the game itself is not there yet
         if (!is_wizard) games.push_back({id, entry->title, launch::running_game(core, id) != nullptr});
     }
     std::ranges::sort(games, {}, [](const OfflineGame& game) { return std::tie(game.title, game.game_id); });

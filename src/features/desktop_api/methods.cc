@@ -59,8 +59,8 @@ constinit const json::Record Page::table = {"Page", strict, {
     required("items", &Page::items), required("nextAfter", &Page::next_after)}};
 
 std::optional<Build> build_of(const library::Entry& entry) {
-    if (!entry.managed) return std::nullopt;
-    const auto& installed = entry.managed->current;
+    if (!entry.now.managed) return std::nullopt;
+    const auto& installed = entry.now.managed->current;
     Build build{{installed.digest, installed.asset_id}, std::nullopt};
     if (auto& needed = installed.dependency) build.dependency = {needed->sha256, needed->asset_id};
     return build;
@@ -75,8 +75,8 @@ std::optional<SetupPackage> setup_package_of(const library::Entry& entry) {
 }
 
 std::optional<std::string> version_of(const library::Entry& entry) {
-    if (entry.managed) return entry.managed->current.version;
-    return trim(entry.version_label).empty() ? std::nullopt : std::optional(entry.version_label);
+    if (entry.now.managed) return entry.now.managed->current.version;
+    return trim(entry.now.version_label).empty() ? std::nullopt : std::optional(entry.now.version_label);
 }
 
 std::string list_library(const Call& call) {
@@ -86,7 +86,7 @@ std::string list_library(const Call& call) {
     for (; next != library.entries.end() && listed.items.size() < page; ++next) {
         const library::Entry& entry = *next->second;
         Game game{.id = entry.game_id,
-                  .kind = entry.managed ? "managed" : "imported",
+                  .kind = entry.now.managed ? "managed" : "imported",
                   .title = entry.title,
                   .version = version_of(entry)};
         if (request.include_build.value_or(false)) game.build.emplace(build_of(entry));

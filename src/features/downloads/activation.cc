@@ -33,7 +33,7 @@ Result<std::shared_ptr<const library::Entry>> library_entry(const JobRun& run) {
 }
 
 // The game as it left the library last, with those of its folders that are there.
-struct Uninstalled {
+struct Remains {
     std::shared_ptr<const library::UninstalledGame> game;     // nothing when none is
     bool is_all_there = false;
 };
@@ -50,7 +50,7 @@ Date last_written(const Path& root) {
 // The game as the list of those that left has it, or a version that was written to after that list: earlier launchers
 // kept none, and it may have been out of reach when the game left. Only in the main library such a folder is the
 // launcher's own for certain: whatever lies on another disk may be somebody else's.
-Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled listed, Date listed_at) {
+Remains with_unlisted_version(Store& store, const Path& folder, Remains listed, Date listed_at) {
     std::pair newest(listed_at, Path());                      // where two have files of one date, the later folder
     std::vector<const InstalledVersion*> known;               // the list tells what their packages brought
     if (listed.game) {
@@ -69,12 +69,12 @@ Uninstalled with_unlisted_version(Store& store, const Path& folder, Uninstalled 
         newest = std::max(newest, std::pair(last_written(root), root));
     }
     if (newest.second.empty()) return listed;
-    library::UninstalledGame game{.entry = {.managed = {{.current = {.root = newest.second}}}}};
+    library::UninstalledGame game{.entry = {.now = {.managed = {{.current = {.root = newest.second}}}}}};
     for (auto* version : known) game.left_behind.push_back(*version);
     return {std::make_shared<const library::UninstalledGame>(std::move(game)), listed.is_all_there};
 }
 
-Result<Uninstalled> uninstalled_game(const JobRun& run) {
+Result<Remains> find_remains(const JobRun& run) {
     const std::string& id = run.job.game_id;
     auto core = TRY(run.store.lock());
     const bool has_left = core->library->uninstalled && !core->library->find(id);
@@ -82,7 +82,7 @@ Result<Uninstalled> uninstalled_game(const JobRun& run) {
     const auto game = library::uninstalled_game(*core->library, id);
     if (!game) {
         core.release();
-        return has_left ? with_unlisted_version(run.store, own_folder, {}, Date::min()) : Uninstalled();
+        return has_left ? with_unlisted_version(run.store, own_folder, {}, Date::min()) : Remains();
     }
     const auto is_away = [&](const InstalledVersion* version) {
         return !storage::resolve_installation_root(core->storage->locations, id, *version);
@@ -91,7 +91,7 @@ Result<Uninstalled> uninstalled_game(const JobRun& run) {
         return is_away(&version) || files::kind_of(version.root) != files::Kind::folder;
     };
     library::UninstalledGame there = *game;
-    Uninstalled listed{.is_all_there = std::ranges::none_of(library::left_by_uninstalls(there), is_away)};
+    Remains listed{.is_all_there = std::ranges::none_of(library::left_by_uninstalls(there), is_away)};
     std::erase_if(there.left_behind, has_no_folder);
     if (!there.left_behind.empty() || !has_no_folder(*library::version_to_replace(there.entry)))
         listed.game = std::make_shared<const library::UninstalledGame>(std::move(there));
@@ -203,7 +203,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
                          .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
-    const auto [uninstalled, is_all_there] = adopted ? Uninstalled() : TRY(uninstalled_game(run));
+    const auto [uninstalled, is_all_there] = adopted ? Remains() : TRY(find_remains(run));
     if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());

@@ -16,7 +16,7 @@ using storage::Busy;
 
 bool wants_launch_update(const Core& core, std::string_view game) {
     const Entry* entry = core.library->find(game);
-    return !core.preferences->is_offline() && !is_in_use(core, game) && entry && entry->managed &&
+    return !core.preferences->is_offline() && !is_in_use(core, game) && entry && entry->now.managed &&
            entry->updates.mode == UpdateMode::on_launch && !entry->updates.hold && !plays_testing(*entry);
 }
 

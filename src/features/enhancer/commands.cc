@@ -21,7 +21,7 @@ constexpr const char* add_first = "Add this game executable first.";
 Result<Subject> find_subject(const Core& core, const Sdk& sdk, const string& game, const char* otherwise = add_first) {
     const auto* entry = core.library->find(game);
     if (!entry) return fail(otherwise);
-    return Subject{game, entry->executable, entry->managed.has_value(), core.data_folder, sdk.folder(),
+    return Subject{game, entry->now.executable, entry->now.managed.has_value(), core.data_folder, sdk.folder(),
                    core.library->stored.share()};
 }
 

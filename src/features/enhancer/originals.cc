@@ -38,8 +38,8 @@ bool is_same_folder(const Path& a, const Path& b) {           // be it by a link
 // The folder of a game that is the player's own: what the launcher installs stays as it was published.
 std::optional<Path> folder_of(const Subject& asking, std::string_view game) {
     const auto entry = asking.library->entries.find(game);
-    if (entry == asking.library->entries.end() || entry->second->managed) return std::nullopt;
-    auto folder = library::executable_scan_root(entry->second->executable);
+    if (entry == asking.library->entries.end() || entry->second->now.managed) return std::nullopt;
+    auto folder = library::executable_scan_root(entry->second->now.executable);
     return folder ? std::optional(std::move(*folder)) : std::nullopt;
 }
 

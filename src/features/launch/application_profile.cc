@@ -122,7 +122,7 @@ Result<> add_retroarch_profile(platform::Command& command, const library::Entry&
 
 Result<> add_sunshine_profile(platform::Command& command, const library::Entry& entry, const Path& folder,
                               const platform::Runner& runner) {
-    if (entry.game_id != "sunshine" || entry.working_directory || !entry.arguments.empty())
+    if (entry.game_id != "sunshine" || entry.now.working_directory || !entry.now.arguments.empty())
         return fail("Managed Sunshine uses its separate configuration profile. Clear custom launch arguments and "
                     "working folders, or import your existing setup separately.");
     command.arguments.push_back(
@@ -132,10 +132,10 @@ Result<> add_sunshine_profile(platform::Command& command, const library::Entry& 
 
 Result<> add_shadps4_profile(platform::Command& command, const library::Entry& entry, const Path& folder,
                              const platform::Runner& runner) {
-    if (entry.game_id != "shadps4" || entry.working_directory)
+    if (entry.game_id != "shadps4" || entry.now.working_directory)
         return fail("Managed shadPS4 needs its stable application profile. Import an existing copy to keep a custom "
                     "working folder.");
-    TRY(prepare_shadps4_profile(folder, entry.managed->current, runner));
+    TRY(prepare_shadps4_profile(folder, entry.now.managed->current, runner));
     command.folder = folder;                                  // where its launcher looks for its files
     return {};
 }
@@ -209,7 +209,7 @@ Result<> add_application_profile(platform::Command& command, const library::Entr
 Result<> ensure_portable_settings(const library::Entry& entry, const Path& program_folder) {
     const auto* portable = std::ranges::find(portable_files, entry.game_id, &PortableFile::game);
     if (portable == std::end(portable_files)) return {};
-    if (entry.working_directory && !portable->must_work_there.empty())
+    if (entry.now.working_directory && !portable->must_work_there.empty())
         return fail(fmt::format("Portable {} the application working folder. Clear the custom working folder or "
                                 "import this executable manually.", portable->must_work_there));
     return ensure_settings_file(program_folder / portable->file, portable->name, portable->content);

@@ -49,10 +49,10 @@ bool has_disc_image(const Path& folder) {
 using Arguments = std::vector<std::string>;
 
 bool starts_plainly(const library::Entry& entry, const Arguments&) {
-    return entry.arguments.empty() && !entry.working_directory;
+    return entry.now.arguments.empty() && !entry.now.working_directory;
 }
 bool names_no_settings(const library::Entry& entry, const Arguments&) {
-    return std::ranges::find(entry.arguments, "--settings") == entry.arguments.end();
+    return std::ranges::find(entry.now.arguments, "--settings") == entry.now.arguments.end();
 }
 bool has_first_arguments(const library::Entry&, const Arguments& all) {
     return all == Arguments{"--game_data_root", "assets", "--user_data_root", "user", "--cache_root", "cache"};

@@ -58,7 +58,7 @@ void add_cave_story(platform::Command& command, const platform::Runner& runner) 
 // Those of the entry. The cartridge's image that the player chose is one of our paths.
 void add_arguments(platform::Command& command, const library::Entry& entry, const platform::Runner& runner) {
     const auto port = catalogue::cartridge_port(entry.game_id);
-    for (auto& argument : entry.arguments) {
+    for (auto& argument : entry.now.arguments) {
         const bool is_image = port && catalogue::has_cartridge_extension(*port, argument);
         command.arguments.push_back(is_image ? runner.spell(argument) : argument);
     }
@@ -75,31 +75,31 @@ Result<Path> setup_package_folder(const Path& interpreter_folder) {
 
 Result<platform::Command> build_launch_command(const Path& data_folder, const library::Entry& entry,
                                                const platform::Runner& runner) {
-    const auto* recipe = entry.managed ? catalogue::installer_recipe(entry.game_id) : nullptr;
+    const auto* recipe = entry.now.managed ? catalogue::installer_recipe(entry.game_id) : nullptr;
     if (recipe) TRY(catalogue::check_cpu_requirement(*recipe));
-    const auto program = TRY(files::validate_windows_executable(entry.executable));
-    if (program.sha256 != entry.sha256)
+    const auto program = TRY(files::validate_windows_executable(entry.now.executable));
+    if (program.sha256 != entry.now.sha256)
         return fail("This executable changed since import. Use Review executable to inspect and accept this version.",
                     "other_program");
 
     const Path program_folder = program.path.parent_path();
     platform::Command command{program.path};
-    command.folder = TRY(files::validate_local_folder(entry.working_directory.value_or(program_folder)));
-    if (recipe && !entry.working_directory && catalogue::starts_setup_runtime(*recipe))
+    command.folder = TRY(files::validate_local_folder(entry.now.working_directory.value_or(program_folder)));
+    if (recipe && !entry.now.working_directory && catalogue::starts_setup_runtime(*recipe))
         command.folder = TRY(setup_package_folder(command.folder));
 
-    if (entry.managed) {
-        const auto& installed = entry.managed->current;
+    if (entry.now.managed) {
+        const auto& installed = entry.now.managed->current;
         TRY(ensure_portable_settings(entry, program_folder));
-        if (entry.game_id == "doukutsu-rs" && !entry.working_directory && installed.dependency)
+        if (entry.game_id == "doukutsu-rs" && !entry.now.working_directory && installed.dependency)
             add_cave_story(command, runner);
         set_switches(command, entry.game_id, installed.asset_id);
     }
-    if (recipe && recipe->managed_profile && !chooses_profile(*recipe->managed_profile, entry.arguments))
+    if (recipe && recipe->managed_profile && !chooses_profile(*recipe->managed_profile, entry.now.arguments))
         TRY(add_application_profile(command, entry, *recipe->managed_profile, data_folder, runner));
 
     const auto& cartridge_build = entry.cartridge_arguments_asset;            // the arguments may be for another one
-    if (!cartridge_build || (entry.managed && entry.managed->current.asset_id == *cartridge_build))
+    if (!cartridge_build || (entry.now.managed && entry.now.managed->current.asset_id == *cartridge_build))
         add_arguments(command, entry, runner);
     return command;
 }

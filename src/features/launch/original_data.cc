@@ -55,8 +55,8 @@ Result<Path> validate_disc_image(const Path& chosen) {
 // As it was installed. Reads the whole program.
 Result<Path> verified_extractor(const library::Entry* entry) {
     if (!entry) return fail("Install the OpenGOAL engine first.");
-    if (!entry->managed) return fail("Use a managed OpenGOAL installation.");
-    const auto& installed = entry->managed->current;
+    if (!entry->now.managed) return fail("Use a managed OpenGOAL installation.");
+    const auto& installed = entry->now.managed->current;
     const auto file = std::ranges::find_if(
         installed.files, [](auto& file) { return same_ignoring_ascii_case(file.path, "extractor.exe"); });
     if (file == installed.files.end()) return fail("The installed extractor is not in the verified manifest.");
@@ -87,9 +87,9 @@ Result<std::shared_ptr<Extraction>> start(const platform::Runner& runner, platfo
 // The game may have left the library by now.
 Result<> mark_prepared(Core& core, std::string_view game) {
     const library::Entry* entry = core.library->find(game);
-    if (!entry || !entry->managed) return {};
+    if (!entry || !entry->now.managed) return {};
     library::Entry prepared = *entry;
-    prepared.managed->current.data_prepared = true;
+    prepared.now.managed->current.data_prepared = true;
     return put_library_entry(*core.library, std::move(prepared));
 }
 
@@ -140,7 +140,7 @@ Result<std::uint32_t> start_preparation(Store& store, shell::Shell& shell, Backg
 
     const Path image = TRY(validate_disc_image(disc_image)), extractor = TRY(verified_extractor(entry.get()));
     const auto extraction = TRY(start(
-        runner, {extractor, {"--game", name, runner.spell(image)}, entry->managed->current.root}));
+        runner, {extractor, {"--game", name, runner.spell(image)}, entry->now.managed->current.root}));
     const platform::ProgramId program = extraction->program.id();
 
     auto core_again = store.lock();
@@ -183,8 +183,8 @@ shell::MediaAnswer show_setup_log(Store& store, std::string_view address) {
     const std::string_view game = address.substr(0, address.find('?')).substr(setup_log_addresses.size());
     std::shared_ptr<const library::Entry> entry;
     if (auto core = store.lock()) entry = (*core)->library->share(game);
-    if (!entry || !entry->managed) return {.status = 404};
-    auto log = files::open(entry->managed->current.root / log_name);
+    if (!entry || !entry->now.managed) return {.status = 404};
+    auto log = files::open(entry->now.managed->current.root / log_name);
     const auto size = log ? log->size() : std::unexpected(log.error());
     if (!size) return {.status = 404};
     std::string end(std::min(*size, shown_log), '\0');

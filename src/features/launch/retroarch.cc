@@ -213,8 +213,8 @@ Result<Path> prepare_retroarch_profile(Store& store, const Path& profile, const 
 }
 
 Result<std::optional<Path>> unprepared_retroarch_profile(const Path& data_folder, const library::Entry& entry) {
-    if (entry.game_id != "retroarch" || !entry.managed ||
-        chooses_profile(catalogue::ManagedProfile::retroarch, entry.arguments))
+    if (entry.game_id != "retroarch" || !entry.now.managed ||
+        chooses_profile(catalogue::ManagedProfile::retroarch, entry.now.arguments))
         return std::nullopt;
     const Path profile = TRY(application_profile_folder(data_folder, entry.game_id));
     return TRY(find_retroarch_configuration(profile)) ? std::nullopt : std::optional(profile);

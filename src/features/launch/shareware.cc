@@ -71,8 +71,8 @@ constexpr std::string_view devilutionx = "devilutionx";
 Result<Path> diablo_target(const Core& core) {
     TRY(storage::ensure_game_not_busy(core, devilutionx));
     const library::Entry* entry = core.library->find(devilutionx);
-    if (!entry || !entry->managed) return fail("Install DevilutionX in Tolvu first.");
-    const auto& installed = entry->managed->current;
+    if (!entry || !entry->now.managed) return fail("Install DevilutionX in Tolvu first.");
+    const auto& installed = entry->now.managed->current;
     const Path library = TRY(storage::resolve_installation_root(core.storage->locations, devilutionx, installed));
     if (!files::path_inside(installed.root, installed.executable))
         return fail("Could not verify the managed DevilutionX folder.");
@@ -106,7 +106,7 @@ constexpr std::string_view rigelengine = "rigelengine";
 Result<Path> duke_folder(const Core& core) {
     TRY(storage::ensure_game_not_busy(core, rigelengine));
     const library::Entry* entry = core.library->find(rigelengine);
-    if (!entry || !entry->managed) return fail("Install RigelEngine in Tolvu first.");
+    if (!entry || !entry->now.managed) return fail("Install RigelEngine in Tolvu first.");
     return files::join_archive_entry(core.data_folder, "shareware/rigelengine");
 }
 
@@ -193,11 +193,11 @@ Result<std::string> start_with_episode(Core& core, const Path& folder) {
     if (!is_valid_utf8(folder.native())) return fail("Invalid shareware folder name.");
     const std::vector<std::string> arguments = {
         platform::Runner::find(core.launch->configuration_folder).spell(folder)};
-    if (entry->arguments.empty()) {
+    if (entry->now.arguments.empty()) {
         library::Entry ready = *entry;
-        ready.arguments = arguments;
+        ready.now.arguments = arguments;
         TRY(put_library_entry(*core.library, std::move(ready)));
-    } else if (entry->arguments != arguments) {
+    } else if (entry->now.arguments != arguments) {
         return fmt::format("Episode one is installed in {}. Your custom launch arguments are active.", folder.native());
     }
     return "Duke Nukem II shareware is ready. Launch RigelEngine to play episode one.";
@@ -252,7 +252,7 @@ Result<std::string> install_duke_episode(Store& store, net::Client& client, cons
 Result<bool> lacks_free_episode(Core& core, std::string game) {
     if (game == devilutionx) return files::kind_of(TRY(diablo_target(core))) == Kind::missing;
     if (game != rigelengine) return false;
-    return files::kind_of(TRY(duke_folder(core))) == Kind::missing || core.library->find(game)->arguments.empty();
+    return files::kind_of(TRY(duke_folder(core))) == Kind::missing || core.library->find(game)->now.arguments.empty();
 }
 
 }

@@ -16,9 +16,9 @@ void read_program_ahead(Store& store, std::string_view game) {
     TestingChannel testing;
     if (auto core = store.lock()) entry = (*core)->library->share(game), testing = (*core)->launch->testing;
     if (!entry) return;
-    (void)files::validate_windows_executable(entry->executable);
-    if (game == "shadps4" && entry->managed)
-        (void)files::sha256_of_program(entry->managed->current.root / catalogue::shadps4_core);
+    (void)files::validate_windows_executable(entry->now.executable);
+    if (game == "shadps4" && entry->now.managed)
+        (void)files::sha256_of_program(entry->now.managed->current.root / catalogue::shadps4_core);
     if (plays_testing(*entry)) testing.read_ahead(entry->testing->version);
 }
 
@@ -32,16 +32,16 @@ Result<library::Entry> entry_to_start(const Core& core, std::string_view game) {
 Result<std::uint32_t> start_entry(Core& core, const library::Entry& entry, Launch launch) {
     const std::string& game = entry.game_id;
     TRY(storage::ensure_game_playable(core, game));
-    if (entry.managed) {
-        TRY(storage::resolve_installation_root(core.storage->locations, game, entry.managed->current));
-        if (needs_disc_image(game) && !entry.managed->current.data_prepared)
+    if (entry.now.managed) {
+        TRY(storage::resolve_installation_root(core.storage->locations, game, entry.now.managed->current));
+        if (needs_disc_image(game) && !entry.now.managed->current.data_prepared)
             return fail("Prepare your original PS2 ISO before launching this managed OpenGOAL copy.", "no_disc");
     }
     const auto runner = platform::Runner::find(core.launch->configuration_folder);
     platform::Command& command = launch.command = TRY(build_launch_command(core.data_folder, entry, runner));
-    if (entry.managed) TRY(check_disc_data(entry, command));
+    if (entry.now.managed) TRY(check_disc_data(entry, command));
     command.arguments.insert(command.arguments.end(), launch.engine_arguments.begin(), launch.engine_arguments.end());
-    if (entry.managed && catalogue::is_setup_mode(game)) launch.kind = Launch::Kind::setup;
+    if (entry.now.managed && catalogue::is_setup_mode(game)) launch.kind = Launch::Kind::setup;
     auto process = TRY(runner.start(command));
     return track(core, game, std::move(process), std::move(launch));
 }

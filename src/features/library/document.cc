@@ -11,16 +11,15 @@ constexpr std::size_t most_entries = 500;
 
 constexpr const char* too_many = "The local library limit is 500 executable shortcuts.";
 
-bool is_startable(const std::string& sha256, const std::vector<std::string>& arguments) {
-    return is_sha256_in_any_case(sha256) && are_launch_arguments(arguments);
+bool is_startable(const Target& target) {
+    return is_sha256_in_any_case(target.sha256) && are_launch_arguments(target.arguments);
 }
 
 bool is_valid(const std::string& game, const Entry& entry) {
-    const auto& other = entry.other_setup_target;
-    return is_game_id(game) && entry.game_id == game && is_startable(entry.sha256, entry.arguments) &&
-           (!entry.testing || game == "openttd") &&
-           (!other ||
-            (entry.managed.has_value() != other->managed.has_value() && is_startable(other->sha256, other->arguments)));
+    const auto& now = entry.now;
+    const auto& other = entry.other;
+    return is_game_id(game) && entry.game_id == game && is_startable(now) && (!entry.testing || game == "openttd") &&
+           (!other || (now.managed.has_value() != other->managed.has_value() && is_startable(*other)));
 }
 
 bool has_version_in(const auto& entry, const files::Path& folder) {
@@ -51,7 +50,7 @@ template <class T> void date_restored(Games<T>& games) {
             ++date;
             if (std::exchange(version.restored, false)) version.restored_at = date;
         };
-        if (auto& managed = entry_of(*game).managed) {
+        if (auto& managed = entry_of(*game).now.managed) {
             read(managed->current);
             std::ranges::for_each(managed->previous, read);
         }
@@ -83,14 +82,14 @@ const ManagedInstallation* State::installation(std::string_view game) const {
 
 bool is_named(const State& state, const files::Path& folder, std::string_view leaving) {
     const auto is_inside = [&](const files::Path& path) { return files::path_inside(folder, path).has_value(); };
-    const auto starts_there = [&](const auto& target) {
+    const auto starts_there = [&](const Target& target) {
         return is_inside(target.executable) || (target.working_directory && is_inside(*target.working_directory)) ||
                is_named(target.arguments, folder);
     };
     return std::ranges::any_of(state.stored->entries, [&](auto& stored) {
         const Entry& entry = *stored.second;
         return stored.first != leaving &&
-               (starts_there(entry) || (entry.other_setup_target && starts_there(*entry.other_setup_target)) ||
+               (starts_there(entry.now) || (entry.other && starts_there(*entry.other)) ||
                 has_version_in(entry, folder));
     });
 }

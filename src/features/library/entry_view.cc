@@ -38,7 +38,7 @@ namespace {
 
 bool can_choose_cartridge(const Entry& entry, const InstalledVersion& installed) {
     const auto port = catalogue::cartridge_port(entry.game_id);
-    return port && catalogue::check_cartridge_arguments(*port, installed.asset_id, entry.arguments,
+    return port && catalogue::check_cartridge_arguments(*port, installed.asset_id, entry.now.arguments,
                                                         entry.cartridge_arguments_asset);
 }
 
@@ -48,20 +48,20 @@ EntryView library_entry_view(const Entry& entry) {
     EntryView view{
         .game_id = entry.game_id,
         .title = entry.title,
-        .executable = entry.executable,
-        .sha256 = entry.sha256,
+        .executable = entry.now.executable,
+        .sha256 = entry.now.sha256,
         .added_at = entry.added_at,
-        .arguments = entry.arguments,
-        .working_directory = entry.working_directory,
-        .version_label = entry.version_label,
+        .arguments = entry.now.arguments,
+        .working_directory = entry.now.working_directory,
+        .version_label = entry.now.version_label,
         .custom = entry.custom,
-        .managed = entry.managed.has_value(),
-        .has_other_setup_target = entry.other_setup_target.has_value(),
+        .managed = entry.now.managed.has_value(),
+        .has_other_setup_target = entry.other.has_value(),
         .updates = entry.updates,
     };
     if (const auto* managed = installation(entry)) {
         const InstalledVersion& installed = managed->current;
-        if (entry.other_setup_target) view.setup_package_version = installed.version;
+        if (entry.other) view.setup_package_version = installed.version;
         view.can_choose_cartridge = can_choose_cartridge(entry, installed);
         view.installed_bytes = installed.bytes;
         view.release_id = installed.release_id;
@@ -71,7 +71,7 @@ EntryView library_entry_view(const Entry& entry) {
         if (installed.dependency) view.dependency_sha256 = installed.dependency->sha256;
         view.data_prepared = installed.data_prepared;
         for (auto& version : managed->previous) view.previous_versions.push_back(version.version);
-        if (const auto* earlier = entry.managed ? version_to_go_back_to(*managed) : nullptr)
+        if (const auto* earlier = entry.now.managed ? version_to_go_back_to(*managed) : nullptr)
             view.earlier_version = earlier->version;
     }
     if (entry.testing) {

@@ -67,10 +67,10 @@ Result<> follow_played_version(Entry& entry, const InstalledVersion* replaced,
     files::RelocatedRoots folders;
     if (replaced) folders[replaced->root] = current.root;
     for (auto& version : earlier) if (is_same_version(version, current)) folders[version.root] = current.root;
-    const auto folder = entry.working_directory;
+    const auto folder = entry.now.working_directory;
     follow_files(entry, std::move(folders));
     entry.relocated_roots.erase(current.root);
-    if (entry.working_directory != folder && files::make_folders(*entry.working_directory))
+    if (entry.now.working_directory != folder && files::make_folders(*entry.now.working_directory))
         return fail("Could not retain the custom working folder in the new version.");
     return {};
 }
@@ -104,44 +104,39 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
                                      InstalledVersion installed, const std::vector<Path>& left_by_repair) {
     const Entry* stored = state.find(game);
     std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
-    const bool plays_built_game = old && !old->managed && old->other_setup_target;
+    const bool plays_built_game = old && !old->now.managed && old->other;
     if (plays_built_game) TRY(swap_setup_targets(*old));
 
     auto program = TRY(files::validate_windows_executable(installed.executable));
     const bool is_setup = catalogue::is_setup_mode(game);
-    const bool is_fresh = !old || (!old->managed && is_setup);                   // beside that, the built game stays
+    const bool was_managed = old && old->now.managed;
+    const bool is_fresh = !was_managed && (!old || is_setup); // beside that, the built game stays
     if (!is_fresh) keep_merged_for(program.sha256, *old);
 
-    Entry entry;
-    entry.game_id = game;
-    entry.title = title;
-    entry.executable = std::move(program.path);
-    entry.sha256 = std::move(program.sha256);
-    entry.version_label = installed.version;
+    Entry entry{.game_id = game, .title = title, .added_at = old ? old->added_at : now_unix_ms()};
     if (!is_fresh) {
+        entry.now = old->now;
         entry.cartridge_arguments_asset = old->cartridge_arguments_asset;
-        entry.working_directory = old->working_directory;
-        entry.merged_folders = old->merged_folders;
-        entry.merged_arguments = old->merged_arguments;
     }
-    const bool has_arguments = !is_fresh && (old->managed || !old->arguments.empty());
-    entry.arguments = has_arguments ? old->arguments : default_arguments(game);
+    if (!was_managed && entry.now.arguments.empty()) entry.now.arguments = default_arguments(game);
     if (old) {
         entry.testing = old->testing;
         entry.left_by_repairs = old->left_by_repairs;
-        if (!is_fresh || !old->merged_folders) entry.relocated_roots = old->relocated_roots;
-        entry.other_setup_target = old->managed ? old->other_setup_target : std::nullopt;
-        if (!old->managed && is_setup) entry.other_setup_target = setup_target_from_entry(*old);
-        if (old->managed) entry.updates = old->updates;
+        if (!is_fresh || !old->now.merged_folders) entry.relocated_roots = old->relocated_roots;
+        if (was_managed) entry.other = old->other;
+        else if (is_setup) entry.other = old->now;
+        if (was_managed) entry.updates = old->updates;
     }
-    entry.added_at = old ? old->added_at : now_unix_ms();
     std::vector<InstalledVersion> retained;
-    if (old && old->managed) {
-        retained = earlier_versions(*old->managed, installed);
-        if (!installed.restored_at) installed.restored_at = old->managed->current.restored_at;
+    if (was_managed) {
+        retained = earlier_versions(*old->now.managed, installed);
+        if (!installed.restored_at) installed.restored_at = old->now.managed->current.restored_at;
     }
-    entry.managed = {std::move(installed), {}};
-    const bool comes_back = !old || (!old->managed && !is_setup);
+    entry.now.executable = std::move(program.path);
+    entry.now.sha256 = std::move(program.sha256);
+    entry.now.version_label = installed.version;
+    entry.now.managed = {std::move(installed), {}};
+    const bool comes_back = !was_managed && (!old || !is_setup);
     if (const auto left = comes_back ? uninstalled_game(state, game) : nullptr) {
         // Its launch profiles outlived the uninstall, and a program of the player's own that took its place since.
         entry.relocated_roots = left->entry.relocated_roots;
@@ -149,12 +144,12 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));
     }
-    TRY(follow_played_version(entry, old && old->managed ? &old->managed->current : nullptr, retained));
+    TRY(follow_played_version(entry, was_managed ? &old->now.managed->current : nullptr, retained));
     for (const Path& root : left_by_repair)
         if (std::ranges::find(entry.left_by_repairs, root) == entry.left_by_repairs.end())
             entry.left_by_repairs.push_back(root);
     take_forgotten(retained);
-    entry.managed->previous = std::move(retained);
+    entry.now.managed->previous = std::move(retained);
     if (plays_built_game) TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));
 }
@@ -171,11 +166,11 @@ Result<> rollback_game(State& state, std::string_view game) {
     const Entry* stored = state.find(game);
     if (!stored) return fail("This game is not installed.");
     if (stored->updates.hold) return fail(std::string(hold_reason));
-    if (!stored->managed) return fail("This copy is managed outside Tolvu.");
+    if (!stored->now.managed) return fail("This copy is managed outside Tolvu.");
 
     Entry entry = *stored;
-    auto& [current, previous] = *entry.managed;
-    const auto* found = version_to_go_back_to(*entry.managed);
+    auto& [current, previous] = *entry.now.managed;
+    const auto* found = version_to_go_back_to(*entry.now.managed);
     if (!found) return fail("There is no different retained version to roll back to.");
     InstalledVersion target = *found;
     previous.erase(previous.begin() + (found - previous.data()));
@@ -189,9 +184,9 @@ Result<> rollback_game(State& state, std::string_view game) {
     if (!is_unchanged) return fail("The retained executable changed. Reinstall a clean version before rolling back.");
 
     keep_merged_for(program.sha256, entry);
-    entry.executable = std::move(program.path);
-    entry.sha256 = std::move(program.sha256);
-    entry.version_label = target.version;
+    entry.now.executable = std::move(program.path);
+    entry.now.sha256 = std::move(program.sha256);
+    entry.now.version_label = target.version;
     if (entry.testing) entry.testing->selected = false;
     previous.insert(previous.begin(), std::exchange(current, std::move(target)));
     TRY(follow_played_version(entry, &previous.front(), previous));
@@ -231,10 +226,10 @@ std::shared_ptr<const UninstalledGame> uninstalled_game(const State& state, std:
 
 Result<> release_managed_installation(State& state, std::string_view game) {
     const Entry* stored = state.find(game);
-    if (!stored || !stored->other_setup_target) return remove_game(state, game);
+    if (!stored || !stored->other) return remove_game(state, game);
     Entry entry = *stored;
-    if (entry.managed) exchange_setup_targets(entry);
-    entry.other_setup_target.reset();
+    if (entry.now.managed) entry.now = std::move(*entry.other);
+    entry.other.reset();
     entry.updates = {};
     return put_library_entry(state, std::move(entry));
 }

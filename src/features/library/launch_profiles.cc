@@ -43,8 +43,8 @@ const auto other_program = fail(
     "other_profile");
 
 ExecutableBinding binding_of(const library::Entry& entry) {
-    ExecutableBinding binding{entry.executable, entry.sha256, {}};
-    if (entry.managed) binding.asset_id = entry.managed->current.asset_id;
+    ExecutableBinding binding{entry.now.executable, entry.now.sha256, {}};
+    if (entry.now.managed) binding.asset_id = entry.now.managed->current.asset_id;
     return binding;
 }
 
@@ -120,7 +120,7 @@ Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const Save
     LaunchProfile profile{std::move(name), std::move(arguments), {}, binding_of(entry)};
     if (save.id) make_present_folder(game.profiles[*save.id], entry);
     if (save.working_directory) profile.working_directory = TRY(files::validate_local_folder(*save.working_directory));
-    if (TRY(files::validate_windows_executable(entry.executable)).sha256 != entry.sha256)
+    if (TRY(files::validate_windows_executable(entry.now.executable)).sha256 != entry.now.sha256)
         return fail("The executable changed on disk. Review it in Manage files before saving this launch profile.");
     game.profiles[save.id.value_or(Uuid::random())] = std::move(profile);
     return {};
@@ -168,8 +168,8 @@ Result<LaunchProfiles> read_launch_profiles(const Path& data_folder) {
 }
 
 Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const library::Entry& entry) {
-    ProfilesView view{.binding = binding_of(entry), .default_working_directory = entry.working_directory};
-    view.default_arguments = TRY(quote_arguments(entry.arguments));
+    ProfilesView view{.binding = binding_of(entry), .default_working_directory = entry.now.working_directory};
+    view.default_arguments = TRY(quote_arguments(entry.now.arguments));
     const auto game = profiles.find(entry.game_id);
     if (game == profiles.end()) return view;
     view.selected = game->second.selected;
@@ -206,9 +206,9 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     if (!is_bound(profile, entry)) return other_program;
 
     auto arguments = rebase(profile.arguments, entry);
-    if (arguments != entry.arguments) library::set_arguments(entry, std::move(arguments));
+    if (arguments != entry.now.arguments) library::set_arguments(entry, std::move(arguments));
     make_present_folder(profile, entry);
-    entry.working_directory = rebase(profile.working_directory, entry);
+    entry.now.working_directory = rebase(profile.working_directory, entry);
     return entry;
 }
 

@@ -4,16 +4,9 @@
 #include "catalogue/recipes.h"
 #include "library/installation.h"
 #include <algorithm>
-#include <tuple>
 
 namespace library {
 namespace {
-
-// What both sides of a setup pair have.
-auto side(auto& target) {
-    return std::tie(target.executable, target.sha256, target.arguments, target.working_directory, target.version_label,
-                    target.managed, target.merged_arguments, target.merged_folders);
-}
 
 Result<Entry> entry_of(const State& state, std::string_view game) {
     const Entry* entry = state.find(game);
@@ -46,45 +39,43 @@ Result<> import_executable(State& state, const std::string& game, std::string_vi
     if (old && is_setup_program(*old, program.path))
         return fail("Choose the game executable created by setup. This file runs the setup wizard.");
 
-    Entry entry;
-    entry.game_id = game;
-    entry.title = std::move(title);
-    entry.executable = std::move(program.path);
-    entry.sha256 = std::move(program.sha256);
-    entry.added_at = old && old->added_at ? old->added_at : now_unix_ms();
-    entry.custom = game.starts_with("custom-");
+    Entry entry{.game_id = game,
+                .title = std::move(title),
+                .added_at = old && old->added_at ? old->added_at : now_unix_ms(),
+                .custom = game.starts_with("custom-"),
+                .now = {.executable = std::move(program.path), .sha256 = std::move(program.sha256)}};
     if (old) {
         const bool is_setup = catalogue::is_setup_mode(game);
-        const bool replaces_wizard = is_setup && old->managed;           // which then waits on the other side
+        const bool replaces_wizard = is_setup && old->now.managed;       // which then waits on the other side
         if (!replaces_wizard) {
-            if (!old->cartridge_arguments_asset) entry.arguments = old->arguments;
-            entry.merged_arguments = old->merged_arguments;
-            entry.version_label = old->version_label;
+            if (!old->cartridge_arguments_asset) entry.now.arguments = old->now.arguments;
+            entry.now.merged_arguments = old->now.merged_arguments;
+            entry.now.version_label = old->now.version_label;
         }
         entry.relocated_roots = old->relocated_roots;
         entry.left_by_repairs = old->left_by_repairs;
-        entry.merged_folders = old->merged_folders;
-        if (replaces_wizard) entry.other_setup_target = setup_target_from_entry(*old);
-        else if (old->other_setup_target && old->other_setup_target->managed)
-            entry.other_setup_target = old->other_setup_target;
+        entry.now.merged_folders = old->now.merged_folders;
+        if (replaces_wizard) entry.other = old->now;
+        else if (old->other && old->other->managed) entry.other = old->other;
         if (is_setup && installation(*old)) entry.updates = old->updates;
-        if (old->managed && !replaces_wizard) TRY(remember_uninstalled_game(state, *old));
+        if (old->now.managed && !replaces_wizard) TRY(remember_uninstalled_game(state, *old));
     }
     return put_library_entry(state, std::move(entry));
 }
 
 void set_arguments(Entry& entry, std::vector<std::string> arguments) {
-    entry.arguments = std::move(arguments);
+    entry.now.arguments = std::move(arguments);
     entry.cartridge_arguments_asset.reset();
-    entry.merged_arguments = false;
+    entry.now.merged_arguments = false;
 }
 
 void keep_merged_for(const std::string& sha256, Entry& entry) {
-    if (entry.sha256 == sha256) return;
-    if (std::exchange(entry.merged_arguments, false))
-        entry.arguments = entry.managed ? default_arguments(entry.game_id) : std::vector<std::string>();
-    if (!std::exchange(entry.merged_folders, false)) return;
-    entry.working_directory.reset();
+    Target& now = entry.now;
+    if (now.sha256 == sha256) return;
+    if (std::exchange(now.merged_arguments, false))
+        now.arguments = now.managed ? default_arguments(entry.game_id) : std::vector<std::string>();
+    if (!std::exchange(now.merged_folders, false)) return;
+    now.working_directory.reset();
     entry.relocated_roots.clear();
 }
 
@@ -97,44 +88,33 @@ Result<> save_launch_options(State& state, std::string_view game, std::string_vi
                              std::string_view version_label) {
     Entry entry = TRY(entry_of(state, game));
     auto words = TRY(files::parse_launch_arguments(arguments));
-    if (words != entry.arguments) set_arguments(entry, std::move(words));
-    entry.version_label = TRY(check_text(version_label, 80));
+    if (words != entry.now.arguments) set_arguments(entry, std::move(words));
+    entry.now.version_label = TRY(check_text(version_label, 80));
     return put_library_entry(state, std::move(entry));
 }
 
 Result<> set_working_directory(State& state, std::string_view game, const std::optional<Path>& folder) {
     Entry entry = TRY(entry_of(state, game));
-    entry.working_directory.reset();
-    if (folder) entry.working_directory = TRY(files::validate_local_folder(*folder));
-    if (std::exchange(entry.merged_folders, false)) entry.relocated_roots.clear();
+    entry.now.working_directory.reset();
+    if (folder) entry.now.working_directory = TRY(files::validate_local_folder(*folder));
+    if (std::exchange(entry.now.merged_folders, false)) entry.relocated_roots.clear();
     return put_library_entry(state, std::move(entry));
 }
 
 Result<> select_setup_target(State& state, std::string_view game, bool wizard) {
     Entry entry = TRY(entry_of(state, game));
-    if (!entry.other_setup_target) return fail("Choose a built game first.");
-    if (entry.managed.has_value() == wizard) return {};
+    if (!entry.other) return fail("Choose a built game first.");
+    if (entry.now.managed.has_value() == wizard) return {};
     TRY(swap_setup_targets(entry));
     return put_library_entry(state, std::move(entry));
 }
 
-SetupTarget setup_target_from_entry(const Entry& entry) {
-    SetupTarget target;
-    side(target) = side(entry);
-    return target;
-}
-
-void exchange_setup_targets(Entry& entry) {
-    auto other = side(*entry.other_setup_target);
-    side(entry).swap(other);
-}
-
 Result<> swap_setup_targets(Entry& entry) {
-    const auto& other = entry.other_setup_target;
+    auto& other = entry.other;
     if (!other) return fail("Choose a built game first.");
-    if (!catalogue::is_setup_mode(entry.game_id) || entry.managed.has_value() == other->managed.has_value())
+    if (!catalogue::is_setup_mode(entry.game_id) || entry.now.managed.has_value() == other->managed.has_value())
         return fail("This library entry does not have a paired setup wizard and game.");
-    exchange_setup_targets(entry);
+    std::swap(entry.now, *other);
     return {};
 }
 

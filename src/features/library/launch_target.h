@@ -20,8 +20,6 @@ Result<> set_working_directory(State& state, std::string_view game,
 
 // Of a game that its own wizard builds, both can be started.
 Result<> select_setup_target(State& state, std::string_view game, bool wizard);
-SetupTarget setup_target_from_entry(const Entry& entry);
 Result<> swap_setup_targets(Entry& entry);
-void exchange_setup_targets(Entry& entry);                    // the same for an entry that certainly has two
 
 }

@@ -36,35 +36,41 @@ constinit const json::Record TestingInstallation::table = {"TestingInstallation"
     required("version", &TestingInstallation::version),
     required("selected", &TestingInstallation::selected)}};
 
-constinit const json::Record SetupTarget::table = {"SetupTarget", lenient, {
-    required("executable", &SetupTarget::executable),
-    required("sha256", &SetupTarget::sha256),
-    required("arguments", &SetupTarget::arguments),
-    required("workingDirectory", &SetupTarget::working_directory),
-    required("versionLabel", &SetupTarget::version_label),
-    required("managed", &SetupTarget::managed),
-    defaulted("mergedArguments", &SetupTarget::merged_arguments).unless_empty(),
-    defaulted("mergedFolders", &SetupTarget::merged_folders).unless_empty()}};
+constinit const json::Record Target::table = {"SetupTarget", lenient, {
+    required("executable", &Target::executable),
+    required("sha256", &Target::sha256),
+    required("arguments", &Target::arguments),
+    required("workingDirectory", &Target::working_directory),
+    required("versionLabel", &Target::version_label),
+    required("managed", &Target::managed),
+    defaulted("mergedArguments", &Target::merged_arguments).unless_empty(),
+    defaulted("mergedFolders", &Target::merged_folders).unless_empty()}};
+
+// What Play starts has its keys among those of the entry.
+JSON_CONSTANT json::Field target(json::Field field) {
+    field.offset += required("", &Entry::now).offset;
+    return field;
+}
 
 constinit const json::Record Entry::table = {"Entry", lenient, {
     required("gameId", &Entry::game_id),
     required("title", &Entry::title),
-    required("executable", &Entry::executable),
-    required("sha256", &Entry::sha256),
+    target(required("executable", &Target::executable)),
+    target(required("sha256", &Target::sha256)),
     defaulted("addedAt", &Entry::added_at),
-    defaulted("arguments", &Entry::arguments),
+    target(defaulted("arguments", &Target::arguments)),
     defaulted("cartridgeArgumentsAsset", &Entry::cartridge_arguments_asset).unless_empty(),
-    defaulted("workingDirectory", &Entry::working_directory),
-    defaulted("versionLabel", &Entry::version_label),
+    target(defaulted("workingDirectory", &Target::working_directory)),
+    target(defaulted("versionLabel", &Target::version_label)),
     defaulted("custom", &Entry::custom),
-    defaulted("managed", &Entry::managed),
+    target(defaulted("managed", &Target::managed)),
     defaulted("testing", &Entry::testing).unless_empty(),
     defaulted("updates", &Entry::updates),
-    defaulted("otherSetupTarget", &Entry::other_setup_target).unless_empty(),
+    defaulted("otherSetupTarget", &Entry::other).unless_empty(),
     defaulted("relocatedRoots", &Entry::relocated_roots).unless_empty(),
     defaulted("leftByRepairs", &Entry::left_by_repairs).unless_empty(),
-    defaulted("mergedArguments", &Entry::merged_arguments).unless_empty(),
-    defaulted("mergedFolders", &Entry::merged_folders).unless_empty()}};
+    target(defaulted("mergedArguments", &Target::merged_arguments)).unless_empty(),
+    target(defaulted("mergedFolders", &Target::merged_folders)).unless_empty()}};
 
 constinit const json::Record UninstalledGame::table = {"UninstalledGame", lenient, {
     json::beside(&UninstalledGame::entry),
@@ -79,9 +85,8 @@ template <> constinit const json::Record UninstalledGames::table = {"Uninstalled
     required("entries", &UninstalledGames::entries)}};
 
 const ManagedInstallation* installation(const Entry& entry) {
-    if (entry.managed) return &*entry.managed;
-    const auto& other = entry.other_setup_target;
-    return other && other->managed ? &*other->managed : nullptr;
+    if (entry.now.managed) return &*entry.now.managed;
+    return entry.other && entry.other->managed ? &*entry.other->managed : nullptr;
 }
 
 bool plays_testing(const Entry& entry) { return entry.testing && entry.testing->selected; }

@@ -58,38 +58,33 @@ struct TestingInstallation {
     static const json::Record table;
 };
 
-// The other half of a game with a setup wizard: the wizard while the game is played, the game while the wizard is.
-struct SetupTarget {
+// A program, and how it starts.
+struct Target {
     Path executable;
     std::string sha256;
     std::vector<std::string> arguments;
     std::optional<Path> working_directory;
     std::string version_label;
-    std::optional<ManagedInstallation> managed;
-    bool merged_arguments = false, merged_folders = false;    // as those of an entry
+    std::optional<ManagedInstallation> managed;               // none: the player imported the program
+    // From a library backup, which may be somebody else's: the arguments, and the working folder with the relocated
+    // roots. They hold for this program and for no other one.
+    bool merged_arguments = false, merged_folders = false;
     static const json::Record table;
 };
 
 struct Entry {
     std::string game_id;                                      // "custom-…" for a program that the player added
     std::string title;
-    Path executable;                                          // what Play starts
-    std::string sha256;
     std::uint64_t added_at = 0;
-    std::vector<std::string> arguments;
-    std::optional<std::uint64_t> cartridge_arguments_asset;   // the release file for which `arguments` name a cartridge
-    std::optional<Path> working_directory;
-    std::string version_label;
     bool custom = false;
-    std::optional<ManagedInstallation> managed;               // none: the player imported a program
+    Target now;                                               // what Play starts
+    // Of a game with a setup wizard: the wizard while the game is played, the game while the wizard is.
+    std::optional<Target> other;
+    std::optional<std::uint64_t> cartridge_arguments_asset;   // the release file whose cartridge the arguments name
     std::optional<TestingInstallation> testing;
     UpdatePolicy updates;
-    std::optional<SetupTarget> other_setup_target;
     files::RelocatedRoots relocated_roots;
     std::vector<Path> left_by_repairs;                        // versions with what he had changed, as there was no room
-    // From a library backup, which may be somebody else's: its arguments, and its working folder with the relocated
-    // roots. They hold for this program and for no other one.
-    bool merged_arguments = false, merged_folders = false;
     static const json::Record table;
 };
 

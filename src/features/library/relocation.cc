@@ -15,16 +15,15 @@ struct Relocation {
         (*this)(version.executable);
     }
 
-    // Of one side of a setup pair; the entry itself is the other.
-    void how_it_starts(auto& side) const {
-        if (side.working_directory) (*this)(*side.working_directory);
-        side.arguments = rebase_path_arguments(side.arguments, roots);
+    void how_it_starts(Target& target) const {
+        if (target.working_directory) (*this)(*target.working_directory);
+        target.arguments = rebase_path_arguments(target.arguments, roots);
     }
-    void programs(auto& side) const {
-        (*this)(side.executable);
-        if (!side.managed) return;
-        (*this)(side.managed->current);
-        for (InstalledVersion& version : side.managed->previous) (*this)(version);
+    void programs(Target& target) const {
+        (*this)(target.executable);
+        if (!target.managed) return;
+        (*this)(target.managed->current);
+        for (InstalledVersion& version : target.managed->previous) (*this)(version);
     }
 };
 
@@ -44,20 +43,20 @@ std::string rebase_value(const std::string& value, const files::RelocatedRoots& 
 }
 
 void follow_files(Entry& entry, files::RelocatedRoots new_folders) {
-    Relocation{new_folders}.how_it_starts(entry);
+    Relocation{new_folders}.how_it_starts(entry.now);
     for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(new_folders, present);
     // What a setup wizard built in its old folder is still played there.
-    if (const auto& other = entry.other_setup_target)
+    if (const auto& other = entry.other)
         std::erase_if(new_folders, [&](auto& root) { return files::path_inside(root.first, other->executable); });
     entry.relocated_roots.merge(new_folders);                 // one that stood for the played copy goes on doing so
 }
 
 void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
     const Relocation relocation{new_folders};
-    relocation.programs(entry);
-    if (auto& other = entry.other_setup_target) {
-        relocation.programs(*other);
-        relocation.how_it_starts(*other);
+    relocation.programs(entry.now);
+    if (entry.other) {
+        relocation.programs(*entry.other);
+        relocation.how_it_starts(*entry.other);
     }
     if (entry.testing) relocation(entry.testing->version);
     std::ranges::for_each(entry.left_by_repairs, relocation);

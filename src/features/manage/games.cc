@@ -36,7 +36,7 @@ struct Known { string title; optional<Path> folder; };
 Result<Known> known_game(const Core& core, const string& id) {
     TRY(ensure_game_not_busy(core, id));
     const Entry* entry = core.library->find(id);
-    const auto folder = entry ? optional(entry->executable.parent_path()) : std::nullopt;
+    const auto folder = entry ? optional(entry->now.executable.parent_path()) : std::nullopt;
     if (const auto* game = catalogue::find_game(id)) return Known{game->title, folder};
     if (entry) return Known{entry->title, folder};
     return fail("Unknown game.");
@@ -64,11 +64,12 @@ Result<optional<EntryView>> import_game(shell::Shell& shell, Store& store, optio
 }
 
 files::IntegrityResult verify_program(const Entry& entry) {
-    const auto program = files::validate_windows_executable(entry.executable);
-    if (program && program->sha256 == entry.sha256) return {.checked = 1, .healthy = 1};
+    const auto program = files::validate_windows_executable(entry.now.executable);
+    if (program && program->sha256 == entry.now.sha256) return {.checked = 1, .healthy = 1};
     files::IntegrityResult result{.checked = 1};
     files::Failure unreadable;
-    (std::filesystem::exists(entry.executable, unreadable) ? result.changed : result.missing) = {"Selected executable"};
+    const bool is_there = std::filesystem::exists(entry.now.executable, unreadable);
+    (is_there ? result.changed : result.missing) = {"Selected executable"};
     return result;
 }
 
@@ -77,8 +78,8 @@ Result<files::IntegrityResult> verify_game(Store& store, std::stop_token stop, s
     TRY(ensure_game_not_busy(*core, game));
     const auto entry = core->library->share(game);
     if (!entry) return fail("Add this game first.");
-    if (!entry->managed) return core.release(), verify_program(*entry);
-    const InstalledVersion& installed = entry->managed->current;
+    if (!entry->now.managed) return core.release(), verify_program(*entry);
+    const InstalledVersion& installed = entry->now.managed->current;
     TRY(resolve_installation_root(core->storage->locations, game, installed));
     core.release();
     return verify_owned_files(installed.root, installed.files, files::until(stop));
@@ -93,14 +94,10 @@ Result<std::vector<string>> files_to_replace(Store& store, std::stop_token stop,
 
 struct Installed { const InstalledVersion& version; Path library; };
 
-// Every version that the launcher installed, with the library folder that holds it.
-Result<std::vector<Installed>> installed_versions(const Core& core, const Entry& entry) {
-    std::vector<const InstalledVersion*> versions;
-    if (entry.testing) versions.push_back(&entry.testing->version);
-    if (entry.managed) versions.push_back(&entry.managed->current);
-    if (entry.managed) for (auto& version : entry.managed->previous) versions.push_back(&version);
+// Every version on disk, with the library folder that holds it.
+Result<std::vector<Installed>> locate_versions(const Core& core, const Entry& entry) {
     std::vector<Installed> found;
-    for (auto* version : versions)
+    for (auto* version : recorded_versions(entry))
         found.push_back({*version, TRY(resolve_installation_root(core.storage->locations, entry.game_id, *version))});
     return found;
 }
@@ -116,8 +113,8 @@ Entry with_kept_files(Entry entry) {
             return !there.find(file.path) && files::kind_of(version.root / file.path) == files::Kind::missing;
         });
     };
-    drop_removed(entry.managed->current);
-    for (InstalledVersion& version : entry.managed->previous) drop_removed(version);
+    drop_removed(entry.now.managed->current);
+    for (InstalledVersion& version : entry.now.managed->previous) drop_removed(version);
     return entry;
 }
 
@@ -127,8 +124,9 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     TRY(ensure_game_not_busy(*core, game));
     const auto entry = core->library->share(game);
     if (!entry) return fail("Game not installed.");
-    if (!entry->managed) return fail("Imported files are managed outside Tolvu. Remove the library shortcut instead.");
-    const auto installed = TRY(installed_versions(*core, *entry));
+    if (!entry->now.managed)
+        return fail("Imported files are managed outside Tolvu. Remove the library shortcut instead.");
+    const auto installed = TRY(locate_versions(*core, *entry));
     std::vector<Installed> leaving;
     storage::Leftovers shared;                                // with another game: they go once that needs them no more
     for (const Installed& one : installed)
@@ -147,7 +145,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     if (!shared.empty()) (void)storage::Unfinished::list(store, shared);
     Entry left = with_kept_files(*entry);
     auto again = TRY(store.lock());
-    TRY(installed_versions(*again, *entry));                  // on a disk that has gone meanwhile, all seems removed
+    TRY(locate_versions(*again, *entry));                     // on a disk that has gone meanwhile, all seems removed
     TRY(remember_uninstalled_game(*again->library, std::move(left)));
     TRY(release_managed_installation(*again->library, game));
     drop_shortcuts(again->data_folder, game);
@@ -171,13 +169,13 @@ Result<> roll_back(Store& store, string game) {
     auto core = TRY(storage::lock_after_brief_work(store, game));
     TRY(ensure_game_not_busy(*core, game));
     const auto entry = core->library->share(game);
-    const auto* earlier = entry && entry->managed ? version_to_go_back_to(*entry->managed) : nullptr;
+    const auto* earlier = entry && entry->now.managed ? version_to_go_back_to(*entry->now.managed) : nullptr;
     core.release();
     if (earlier) (void)files::validate_windows_executable(earlier->executable);  // large ones take a while to read
 
     const auto check = [&](Core& core) -> Result<> {
         TRY(ensure_game_not_busy(core, game));
-        if (const Entry* now = core.library->find(game)) TRY(installed_versions(core, *now));
+        if (const Entry* now = core.library->find(game)) TRY(locate_versions(core, *now));
         return {};
     };
     return storage::go_live(store, game, {.check = check, .record = [&](Core& core) {
@@ -189,8 +187,9 @@ Result<> open_folder(shell::Shell& shell, Store& store, optional<string> game) {
     auto core = TRY(store.lock());
     const Entry* entry = game ? core->library->find(*game) : nullptr;
     if (game && !entry) return fail("Add this game first.");
-    if (entry && !entry->executable.has_parent_path()) return fail("Invalid executable path.");
-    const Path folder = TRY(files::validate_local_folder(entry ? entry->executable.parent_path() : core->data_folder));
+    if (entry && !entry->now.executable.has_parent_path()) return fail("Invalid executable path.");
+    const Path asked = entry ? entry->now.executable.parent_path() : core->data_folder;
+    const Path folder = TRY(files::validate_local_folder(asked));
     core.release();
     if (!shell.open(folder)) return fail("Could not open the folder.");
     return {};

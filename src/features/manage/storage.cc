@@ -130,7 +130,7 @@ std::vector<Path> left_by_moves(const Core& core, const string& game, const std:
 std::vector<Path> saves_elsewhere(const Core& core, const library::Entry& entry, const Path& root) {
     auto folders = achievements::save_folders_for_game(entry.game_id, nullptr, &entry);
     const auto* recipe = catalogue::installer_recipe(entry.game_id);
-    if (recipe && recipe->managed_profile && !launch::chooses_profile(*recipe->managed_profile, entry.arguments))
+    if (recipe && recipe->managed_profile && !launch::chooses_profile(*recipe->managed_profile, entry.now.arguments))
         folders.push_back(core.data_folder / launch::application_profiles / entry.game_id);
     std::erase_if(folders, [&](auto& folder) { return files::path_inside(root, folder).has_value(); });
     return folders;

@@ -17,21 +17,21 @@ Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view 
     const auto* adapter = TRY(catalogue::adapter_for_game(game));
     const library::Entry* entry = core.library->find(game);
     if (!entry) return fail("Install this game’s verified raradu build in your library first.");
-    if (!entry->managed)
+    if (!entry->now.managed)
         return fail("Managed mods need a verified managed raradu installation. Imported copies can use the author's "
                     "manual instructions.");
-    const auto& [version, program] = std::tie(entry->managed->current.version, entry->managed->current.executable);
-    if (!parse_version_triple(version)) return fail("The installed game version could not be verified.");
-    TRY(storage::ensure_connected(core.storage->locations, game, entry->managed->current));
+    const library::InstalledVersion& installed = entry->now.managed->current;
+    if (!parse_version_triple(installed.version)) return fail("The installed game version could not be verified.");
+    TRY(storage::ensure_connected(core.storage->locations, game, installed));
     std::error_code missing;
-    const Path executable = std::filesystem::canonical(entry->executable, missing);
+    const Path executable = std::filesystem::canonical(entry->now.executable, missing);
     if (missing) return fail("The installed game is unavailable.");
-    const Path installed = std::filesystem::canonical(program, missing);
-    if (missing || installed != executable) return fail("The game's managed installation changed.");
+    if (std::filesystem::canonical(installed.executable, missing) != executable)
+        return fail("The game's managed installation changed.");
     const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
     Path mods =
-        TRY(mod_folder::resolve_mods_folder(executable, entry->working_directory, local_data, *adapter, create));
-    return VerifiedInstall{std::move(mods), executable, version, entry->sha256};
+        TRY(mod_folder::resolve_mods_folder(executable, entry->now.working_directory, local_data, *adapter, create));
+    return VerifiedInstall{std::move(mods), executable, installed.version, entry->now.sha256};
 }
 
 Result<VerifiedInstall> verify_managed_install(const Core& core, std::string_view game, bool create) {

@@ -26,7 +26,7 @@ const library::Entry* find_game_around(const Core& core, const files::Path& prog
     std::size_t longest = 0;
     const files::Path wanted = ascii_lower(program.native());
     for (auto& [game, entry] : core.library->stored->entries) {
-        const auto root = library::executable_scan_root(entry->executable);
+        const auto root = library::executable_scan_root(entry->now.executable);
         if (!root || root->native().size() <= longest) continue;
         if (!files::path_inside(ascii_lower(root->native()), wanted)) continue;
         found = entry.get();

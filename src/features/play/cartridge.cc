@@ -53,8 +53,8 @@ Result<> verify(const auto& verification, const Path& rom, const std::string& pr
 Result<library::Entry> entry_for_cartridge(const Core& core, const catalogue::CartridgePort& port) {
     TRY(storage::ensure_game_not_busy(core, port.game));
     const library::Entry* entry = core.library->find(port.game);
-    if (!entry || !entry->managed) return fail("Install this port in Tolvu first.");
-    TRY(check_cartridge_arguments(port, entry->managed->current.asset_id, entry->arguments,
+    if (!entry || !entry->now.managed) return fail("Install this port in Tolvu first.");
+    TRY(check_cartridge_arguments(port, entry->now.managed->current.asset_id, entry->now.arguments,
                                   entry->cartridge_arguments_asset));
     return *entry;
 }

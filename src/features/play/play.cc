@@ -26,7 +26,7 @@ Result<Store::Locked> prepare_first_profile(const Player& player, Store::Locked 
     {
         const storage::Operation preparing(player.store, *core, entry.game_id);  // also for a second Play
         core.release();
-        TRY(launch::prepare_retroarch_profile(player.store, *profile, entry.managed->current, runner,
+        TRY(launch::prepare_retroarch_profile(player.store, *profile, entry.now.managed->current, runner,
                                               files::until(stop)));
     }
     auto core_again = TRY(player.store.lock());
@@ -58,7 +58,7 @@ Result<std::uint32_t> play(const Player& player, const std::string& game, Accoun
     if (mode == Account::PlayMode::offline) {
         TRY(account.check_offline_play(*core));
         const library::Entry* entry = core->library->find(game);
-        if (entry && entry->managed && catalogue::is_setup_mode(game))
+        if (entry && entry->now.managed && catalogue::is_setup_mode(game))
             return fail("Finish setting up this game before playing it offline.");
     }
     TRY(storage::ensure_game_playable(*core, game));

@@ -46,12 +46,12 @@ Result<> check_no_links(const Path& install, const Path& inside) {
 Result<Path> locate_reviewed_install(const Core& core, const ReviewedInstall& wanted, Verify verify) {
     const auto refused = fail(wanted.refusal);
     const auto entry = launch::entry_to_start(core, wanted.game);
-    if (!entry || !entry->managed) return refused;
-    const library::InstalledVersion& installed = entry->managed->current;
+    if (!entry || !entry->now.managed) return refused;
+    const library::InstalledVersion& installed = entry->now.managed->current;
     const std::string engine_sha256 = installed_sha256(installed, engine),
                       levels_sha256 = installed_sha256(installed, wanted.levels);
-    const bool is_default = entry->arguments == std::vector{std::string("-iwad"), std::string(wanted.levels)} &&
-                            !entry->working_directory && entry->sha256 == engine_sha256;
+    const bool is_default = entry->now.arguments == std::vector{std::string("-iwad"), std::string(wanted.levels)} &&
+                            !entry->now.working_directory && entry->now.sha256 == engine_sha256;
     if (!is_default || !is_reviewed_package(wanted, installed)) return refused;
 
     const std::string game(wanted.game);
@@ -61,7 +61,7 @@ Result<Path> locate_reviewed_install(const Core& core, const ReviewedInstall& wa
     TRY(check_no_links(install, *inside));
     const Path folder = TRY(files::validate_local_folder(install / *inside));
     if (!files::path_inside(TRY(files::validate_local_folder(install)), folder)) return refused;
-    if (folder / engine != entry->executable) return refused;
+    if (folder / engine != entry->now.executable) return refused;
 
     if (verify == Verify::record) return folder;
     if (!install_files_are_ordinary(folder, wanted.levels)) return refused;

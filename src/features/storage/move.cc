@@ -45,7 +45,7 @@ Result<> check_others(const Core& core, const MovePlan& plan) {
     for (auto& [game, entry] : core.library->stored->entries) {
         if (game == plan.entry->game_id) continue;
         for (auto& [folder, name] : plan.versions)
-            if (files::path_inside(folder, entry->executable))
+            if (files::path_inside(folder, entry->now.executable))
                 return fail(
                     "Another library shortcut uses this game's files. Update that shortcut before moving the game.");
     }

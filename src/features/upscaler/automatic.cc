@@ -15,7 +15,7 @@ Target target_of(const Core& core, const std::string& game, const platform::Prog
     Target target{game, overlay::title_of(core, game), program};
     if (target.title.empty()) target.title = game;
     if (const auto* entry = core.library->find(game))
-        if (auto folder = library::executable_scan_root(entry->executable)) target.folder = std::move(*folder);
+        if (auto folder = library::executable_scan_root(entry->now.executable)) target.folder = std::move(*folder);
     return target;
 }
 

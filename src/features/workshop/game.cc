@@ -15,12 +15,12 @@ using namespace mod_folder;
 namespace {
 
 std::optional<WorkshopGame::Release> release_of(const library::Entry& entry) {
-    if (!entry.managed) return std::nullopt;
-    const auto& installed = entry.managed->current;
+    if (!entry.now.managed) return std::nullopt;
+    const auto& installed = entry.now.managed->current;
     std::error_code failure;
     const Path program = std::filesystem::canonical(installed.executable, failure);
-    if (failure || program != entry.executable) return std::nullopt;
-    return WorkshopGame::Release{installed.version, entry.sha256};
+    if (failure || program != entry.now.executable) return std::nullopt;
+    return WorkshopGame::Release{installed.version, entry.now.sha256};
 }
 
 }
@@ -35,11 +35,12 @@ bool same_installation(const WorkshopGame& a, const WorkshopGame& b) {
 Result<WorkshopGame> find_workshop_game(const Core& core, bool create) {
     const auto* entry = core.library->find(game_id);
     if (!entry) return fail("Install Zelda 64: Raraduiled in your Tolvu library first.");
-    if (entry->managed) TRY(storage::ensure_connected(core.storage->locations, game_id, entry->managed->current));
+    const auto& now = entry->now;
+    if (now.managed) TRY(storage::ensure_connected(core.storage->locations, game_id, now.managed->current));
     const auto* adapter = TRY(catalogue::adapter_for_game(game_id));
     const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
-    Path mods = TRY(resolve_mods_folder(entry->executable, entry->working_directory, local_data, *adapter, create));
-    return WorkshopGame{entry->executable, entry->working_directory, std::move(mods), release_of(*entry)};
+    Path mods = TRY(resolve_mods_folder(now.executable, now.working_directory, local_data, *adapter, create));
+    return WorkshopGame{now.executable, now.working_directory, std::move(mods), release_of(*entry)};
 }
 
 Result<WorkshopGame> resolve_workshop_game(const Core& core, bool create) {
@@ -58,12 +59,12 @@ Result<std::vector<Path>> retained_mods_folders(Store& store) {
     const auto game = find_workshop_game(*core);
     const auto* entry = core->library->find(game_id);
     std::vector<Path> folders;
-    if (!game || !entry->managed) return folders;
+    if (!game || !entry->now.managed) return folders;
     files::Failure failure;
-    const Path root = std::filesystem::canonical(entry->managed->current.root, failure);
+    const Path root = std::filesystem::canonical(entry->now.managed->current.root, failure);
     const auto inside = files::path_inside(root, game->mods);
     if (failure || !inside) return folders;                   // all versions share one
-    for (auto& version : entry->managed->previous) folders.push_back(version.root / *inside);
+    for (auto& version : entry->now.managed->previous) folders.push_back(version.root / *inside);
     return folders;
 }
 

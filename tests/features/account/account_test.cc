@@ -142,7 +142,7 @@ TEST_CASE("a remembered account plays offline for a while, and only in offline m
     states.add(player.store, player.account);
     for (auto [game, title] : {std::pair("b", "Same"), std::pair("c", "Other"), std::pair("a", "Same")})
         REQUIRE(put_library_entry(*(*player.store.lock())->library,
-                                  {.game_id = game, .title = title, .sha256 = std::string(64, 'a')}));
+                                  {.game_id = game, .title = title, .now = {.sha256 = std::string(64, 'a')}}));
     CHECK(ask(states, "native_offline_library") ==
           R"([{"gameId":"c","title":"Other","running":false},{"gameId":"a","title":"Same","running":false},)"
           R"({"gameId":"b","title":"Same","running":false}])");

@@ -45,7 +45,7 @@ TEST_CASE("a folder with very many files costs no more than a small one, however
 
 TEST_CASE("the folder that the player chose takes the place of all others") {
     const files::Path chosen = "/saves";
-    const library::Entry entry{.executable = "/games/omw/openmw.exe", .working_directory = "/games/omw"};
+    const library::Entry entry{.now = {.executable = "/games/omw/openmw.exe", .working_directory = "/games/omw"}};
     CHECK(save_folders_for_game("openmw", &chosen, &entry) == std::vector{chosen});
     CHECK(save_folders_for_game("starship", nullptr, &entry) == std::vector<files::Path>{"/games/omw"});
     ::setenv("USERPROFILE", R"(/home\robin)", 1);
@@ -57,7 +57,7 @@ TEST_CASE("the folder that the player chose takes the place of all others") {
 TEST_CASE("a save folder that was chosen in a version of the game follows to the present one") {
     library::Entry entry{.relocated_roots = {{"/old/doom/release-1", "/games/doom/release-1"}}};
     CHECK(present_save_folder("/games/doom/release-1/saves", &entry) == "/games/doom/release-1/saves");
-    entry.managed.emplace().current.root = "/games/doom/release-2";
+    entry.now.managed.emplace().current.root = "/games/doom/release-2";
     for (auto [chosen, present] : {std::pair("/games/doom/release-1/saves", "/games/doom/release-2/saves"),
                                    std::pair("/old/doom/release-1/saves", "/games/doom/release-2/saves"),
                                    std::pair("/games/doom/release-2/saves", "/games/doom/release-2/saves"),

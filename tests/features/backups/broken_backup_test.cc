@@ -92,7 +92,7 @@ struct Owner {
             return "there is a folder that nobody knows";
         for (auto& file : std::filesystem::directory_iterator(disk.path))
             if (file.path().filename().native().starts_with("tolvu-")) return "there is a part of a backup";
-        return text_in(entry->managed->current.root / "1.sav");
+        return text_in(entry->now.managed->current.root / "1.sav");
     }
 };
 

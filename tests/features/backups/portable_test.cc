@@ -70,7 +70,7 @@ TEST_CASE("a portable backup takes nothing but the reviewed package, when the pl
     Keeper player;
     if (!player.has_sample) return;
     const auto library = library::load_local_library(player.data()).value();
-    const auto& version = library->find("paper-boats")->managed->current;
+    const auto& version = library->find("paper-boats")->now.managed->current;
     const std::string asked = "GET " + version.asset_url,
                       package = text_in(Player::sample_releases() / "tolvu-samples/paper-boats" / version.version /
                                         version.asset_name);
@@ -134,7 +134,7 @@ TEST_CASE("a portable backup goes on after its connection broke") {
     Keeper player;
     if (!player.has_sample) return;
     const auto library = library::load_local_library(player.data()).value();
-    const auto& version = library->find("paper-boats")->managed->current;
+    const auto& version = library->find("paper-boats")->now.managed->current;
     const std::string package = text_in(Player::sample_releases() / "tolvu-samples/paper-boats" / version.version /
                                         version.asset_name);
     player.service.script("GET " + version.asset_url, [&](const support::Asked& asked) {

@@ -35,7 +35,7 @@ std::string call(const Access& access, std::string_view method, std::string_view
 bool is_closed(const Access& access) { return soon([&] { return call(access, "api.describe").empty(); }); }
 
 library::Entry imported(std::string id, std::string version = "") {
-    return {.game_id = id, .title = id, .sha256 = std::string(64, 'a'), .version_label = std::move(version)};
+    return {.game_id = id, .title = id, .now = {.sha256 = std::string(64, 'a'), .version_label = std::move(version)}};
 }
 
 constexpr std::string_view invalid = "{\"error\":\"invalid_request\"}\n", done = "{\"ok\":true}\n";

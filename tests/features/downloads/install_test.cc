@@ -91,24 +91,24 @@ TEST_CASE("a game is installed from its project's release") {
     const auto entry = player.core()->library->share("paper-boats");
     REQUIRE(entry);
     CHECK(entry->title == "Paper Boats");
-    const library::InstalledVersion version = entry->managed->current;
+    const library::InstalledVersion version = entry->now.managed->current;
     CHECK(version.version == "v1.0.0");
     CHECK(version.root.parent_path() == player.folder / "games/paper-boats");
-    CHECK(entry->executable == version.root / "PaperBoats.exe");
+    CHECK(entry->now.executable == version.root / "PaperBoats.exe");
     CHECK(version.files.size() == 3);
-    CHECK(std::ranges::count(version.files, entry->sha256, &files::OwnedFile::sha256) == 1);
+    CHECK(std::ranges::count(version.files, entry->now.sha256, &files::OwnedFile::sha256) == 1);
     CHECK(std::distance(std::filesystem::directory_iterator(player.folder / "games/paper-boats"), {}) == 1);
     CHECK(std::filesystem::is_empty(player.folder / "downloads"));
 
-    write_text(entry->executable, "damaged");
+    write_text(entry->now.executable, "damaged");
     write_text(version.root / "save", "deep");
     player.downloading.emplace(player.store, player.client);
     const std::string id = player("repair_game", R"({"gameId":"paper-boats"})");
     REQUIRE(player.rest(id.substr(1, id.size() - 2)).status == Status::complete);
     const auto repaired = player.core()->library->share("paper-boats");
-    CHECK(repaired->managed->current.root != version.root);
-    CHECK(files::sha256_file(repaired->executable) == repaired->sha256);
-    CHECK(text_in(repaired->managed->current.root / "save") == "deep");
+    CHECK(repaired->now.managed->current.root != version.root);
+    CHECK(files::sha256_file(repaired->now.executable) == repaired->now.sha256);
+    CHECK(text_in(repaired->now.managed->current.root / "save") == "deep");
 }
 
 TEST_CASE("a game that outlived its launcher is left alone until it ends") {
@@ -116,7 +116,7 @@ TEST_CASE("a game that outlived its launcher is left alone until it ends") {
     Sample sample;
     Installer player(sample.service);
     REQUIRE(player.install().status == Status::complete);
-    const Path root = player.core()->library->find("paper-boats")->managed->current.root;
+    const Path root = player.core()->library->find("paper-boats")->now.managed->current.root;
     auto game = platform::Process::start({"sleep", {"60"}, root}).value();
     for (const char* change : {"repair_game", "uninstall_game", "rollback_game"})
         CHECK(player(change, R"({"gameId":"paper-boats"})") == "! Close the tracked game before changing its files.");
@@ -128,7 +128,7 @@ TEST_CASE("a game that outlived its launcher is left alone until it ends") {
     write_text(root / "save", "deep");
     game.stop();
     CHECK(player.rest(id).status == Status::complete);
-    CHECK(text_in(player.core()->library->find("paper-boats")->managed->current.root / "save") == "deep");
+    CHECK(text_in(player.core()->library->find("paper-boats")->now.managed->current.root / "save") == "deep");
 }
 
 TEST_CASE("an update never goes live under a game that somebody plays, and brings what he saved") {
@@ -136,7 +136,7 @@ TEST_CASE("an update never goes live under a game that somebody plays, and bring
     Sample sample;
     Installer player(sample.service);
     REQUIRE(player.install().status == Status::complete);
-    const Path root = player.core()->library->find("paper-boats")->managed->current.root;
+    const Path root = player.core()->library->find("paper-boats")->now.managed->current.root;
     write_text(root / "1.sav", "older");
     const auto release = *player.core()->releases->find("paper-boats");
     platform::Process game;
@@ -170,7 +170,7 @@ TEST_CASE("an update never goes live under a game that somebody plays, and bring
         CHECK(job.error == "");
         REQUIRE(job.status == Status::complete);
     }
-    const Path next = player.core()->library->find("paper-boats")->managed->current.root;
+    const Path next = player.core()->library->find("paper-boats")->now.managed->current.root;
     CHECK(next != root);
     CHECK(text_in(next / "1.sav") == "newer");
     CHECK(text_in(next / "2.sav") == "new");
@@ -380,9 +380,9 @@ TEST_CASE("the graphics of an installed OpenTTD are not fetched again") {
                                          .url = "https://nowhere.example/",
                                          .sha256 = sha256_hex("graphics"),
                                          .module = "baseset/opengfx.tar"};
-    library::Entry entry{
-        .game_id = "openttd", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
-    entry.managed->current = {.root = root, .executable = root / "bin/openttd.exe",
+    library::Entry entry{.game_id = "openttd",
+                         .now = {.sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()}};
+    entry.now.managed->current = {.root = root, .executable = root / "bin/openttd.exe",
                               .files = {{"bin/baseset/opengfx.tar", graphics.sha256, graphics.bytes}}};
     REQUIRE(library::put_library_entry(*player.core()->library, entry));
     const Job job{.id = "download-1",

@@ -60,8 +60,8 @@ std::optional<library::InstalledVersion> playable_version(const Path& data_folde
     const auto copies = std::distance(std::filesystem::directory_iterator(folder, none), {});
     CHECK(copies == std::ptrdiff_t(entry ? library::recorded_versions(*entry).size() : 0));
     if (!entry) return std::nullopt;
-    const auto& version = entry->managed->current;
-    CHECK(files::sha256_file(entry->executable) == entry->sha256);
+    const auto& version = entry->now.managed->current;
+    CHECK(files::sha256_file(entry->now.executable) == entry->now.sha256);
     CHECK(version.files.size() == 3);
     for (auto& file : version.files)
         if (file.path != "settings.ini") CHECK(files::sha256_file(version.root / file.path) == file.sha256);
@@ -143,7 +143,7 @@ TEST_CASE("killed at any moment of a new install after an uninstall, the game co
         Store store{Rank::core, "Library busy.", app::load(data.path).value()};
         storage::finish_leftovers(store);
         const auto entry = (*store.lock())->library->share(game);
-        const Path root = entry ? entry->managed->current.root : old;
+        const Path root = entry ? entry->now.managed->current.root : old;
         CHECK(text_in(root / "1.sav") == "deep");
         if (entry || step % 10 > 0) continue;                 // now and then, it is finished after the start
         CHECK(install(data.path, project) == "");

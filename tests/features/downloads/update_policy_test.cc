@@ -8,8 +8,8 @@ using library::UpdateMode;
 namespace {
 
 library::Entry installed(std::string version = "v1.2.9") {
-    library::Entry entry{.game_id = "ares", .managed = library::ManagedInstallation()};
-    library::InstalledVersion& current = entry.managed->current;
+    library::Entry entry{.game_id = "ares", .now = {.managed = library::ManagedInstallation()}};
+    library::InstalledVersion& current = entry.now.managed->current;
     current.version = std::move(version);
     current.release_id = 1;
     current.asset_id = 10;

@@ -19,9 +19,9 @@ struct Player : Profile {
     Player() {
         Core& core = **this;
         const auto& release = *core.releases->find("retroarch");
-        library::Entry entry{
-            .game_id = "retroarch", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
-        entry.managed->current = {.root = folder / "games/retroarch/release-1",
+        library::Entry entry{.game_id = "retroarch",
+                             .now = {.sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()}};
+        entry.now.managed->current = {.root = folder / "games/retroarch/release-1",
                                   .version = "1.0",
                                   .release_id = 1,
                                   .asset_id = 1,
@@ -128,9 +128,9 @@ TEST_CASE("the queue follows the games' policies, and is as it was while these s
 
 TEST_CASE("a release host that does not answer holds up a start for seconds, and not the next one") {
     Player player;
-    library::Entry game{
-        .game_id = "nanosaur", .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
-    game.managed->current = {
+    library::Entry game{.game_id = "nanosaur",
+                        .now = {.sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()}};
+    game.now.managed->current = {
         .root = player.folder / "games/nanosaur/release-1", .version = "?", .release_id = 1, .digest = "old"};
     game.updates.mode = UpdateMode::on_launch;
     REQUIRE(library::put_library_entry(*(*player).library, game));

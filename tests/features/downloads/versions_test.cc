@@ -57,7 +57,7 @@ struct Updating : Profile {
     // Answers the folder of the new version.
     Path install(const std::string& version) {
         CHECK(install_error(version) == "");
-        return (*store.lock())->library->find(game)->managed->current.root;
+        return (*store.lock())->library->find(game)->now.managed->current.root;
     }
     void uninstall() {
         CHECK((*this)("uninstall_game", R"({"gameId":")" + game + R"("})").starts_with("\"Removed "));
@@ -166,7 +166,7 @@ TEST_CASE("a version that is installed again after going back has what was saved
     const Path root = player.install("v2");
     CHECK(text_in(root / "1.sav") == "newer");
     REQUIRE(library::rollback_game(*(*player.store.lock())->library, player.game));
-    CHECK(text_in((*player.store.lock())->library->find(player.game)->managed->current.root / "1.sav") == "older");
+    CHECK(text_in((*player.store.lock())->library->find(player.game)->now.managed->current.root / "1.sav") == "older");
 }
 
 TEST_CASE("installed mods come from the version that is replaced, and the player's own from both") {
@@ -342,7 +342,7 @@ TEST_CASE("a game comes back as it was last, also when only an uninstall that le
 TEST_CASE("a save from a clock that ran ahead comes back, rather than one that an old version left") {
     Updating player;
     for (const std::string save : {"1", "2", "3", "4", "5"}) write_text(player.install("v" + save) / "1.sav", save);
-    const Path last = (*player.store.lock())->library->find(player.game)->managed->current.root / "1.sav";
+    const Path last = (*player.store.lock())->library->find(player.game)->now.managed->current.root / "1.sav";
     std::filesystem::last_write_time(last, std::filesystem::last_write_time(last) + std::chrono::hours(2));
     player.uninstall();
     CHECK(text_in(player.install("v6") / "1.sav") == "5");
@@ -546,7 +546,7 @@ TEST_CASE("a game that is uninstalled while its install still tidies up keeps th
     std::atomic<bool> is_gone = false;
     {
         const At at(files::Step::remove, 1, first, [&] {
-            second = (*player.store.lock())->library->find(player.game)->managed->current.root;
+            second = (*player.store.lock())->library->find(player.game)->now.managed->current.root;
             player.uninstall();
             is_gone = true;
             return files::Failure();

@@ -17,9 +17,9 @@ struct Installed : TemporaryFolder {
                          std::uint64_t asset = 1) const {
         const auto program =
             files::validate_windows_executable(write_program(path / "games" / game / "Program.exe")).value();
-        library::Entry entry{.game_id = game, .executable = program.path, .sha256 = program.sha256,
-                             .arguments = std::move(arguments)};
-        entry.managed.emplace().current.asset_id = asset;
+        library::Entry entry{.game_id = game, .now = {.executable = program.path, .sha256 = program.sha256,
+                                                      .arguments = std::move(arguments)}};
+        entry.now.managed.emplace().current.asset_id = asset;
         return entry;
     }
     Path folder(std::string_view game) const { return path / "games" / game; }
@@ -70,7 +70,7 @@ TEST_CASE("a managed application gets a place of its own for its settings, unles
 
     const catalogue::SupportFor app("app", engine(stella));
     auto imported = library.entry("app", {"x"});
-    imported.managed.reset();
+    imported.now.managed.reset();
     CHECK(library.arguments(imported) == "<x>");
     std::filesystem::remove_all(library.profile("app"));
     std::filesystem::create_directory_symlink(library.folder("app"), library.profile("app"));
@@ -90,7 +90,7 @@ TEST_CASE("Playnite's folder is named in full") {
 TEST_CASE("shadPS4's launcher works in its profile, and nowhere else") {
     const Installed library;
     auto emulator = library.entry("shadps4");
-    auto& installed = emulator.managed->current;
+    auto& installed = emulator.now.managed->current;
     installed.root = library.folder("shadps4");
     const auto core = files::validate_windows_executable(write_program(installed.root / shadps4_core)).value();
     installed.files = {{std::string(shadps4_core), core.sha256, 0}};
@@ -98,7 +98,7 @@ TEST_CASE("shadPS4's launcher works in its profile, and nowhere else") {
     REQUIRE(command);
     CHECK(command->folder == library.profile("shadps4"));
     CHECK(text_in(command->folder / "launcher/qt_ui.ini").contains(core.path.native()));
-    emulator.working_directory = library.path;
+    emulator.now.working_directory = library.path;
     CHECK(library.arguments(emulator).starts_with("Managed shadPS4 needs its stable application profile."));
 }
 
@@ -136,7 +136,7 @@ TEST_CASE("settings beside a program are made once and then the player's") {
           "Portable settings must be a writable local file smaller than 1 MiB.");
 
     auto elsewhere = library.entry("noods");
-    elsewhere.working_directory = library.path;
+    elsewhere.now.working_directory = library.path;
     CHECK(library.arguments(elsewhere) == "Portable managed settings require the application working folder. "
                                           "Clear the custom working folder or import this executable manually.");
 }

@@ -48,7 +48,7 @@ struct Engine : Profile {
         REQUIRE(soon([&] { return latest().status != PreparationStatus::Kind::preparing; }));
         return latest();
     }
-    bool is_prepared() { return store.lock().value()->library->find(game)->managed->current.data_prepared; }
+    bool is_prepared() { return store.lock().value()->library->find(game)->now.managed->current.data_prepared; }
     std::string log() const { return text_in(root / ".quellspire-setup.log"); }
 };
 

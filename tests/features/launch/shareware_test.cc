@@ -65,7 +65,7 @@ struct Engines : Profile {
     void go_offline() {
         REQUIRE(store.lock().value()->preferences->change([](auto& next) { next.settings.offline = true; }));
     }
-    std::vector<std::string> arguments() { return store.lock().value()->library->find("rigelengine")->arguments; }
+    std::vector<std::string> arguments() { return store.lock().value()->library->find("rigelengine")->now.arguments; }
 };
 
 std::set<std::string> names_in(const Path& folder) {
@@ -95,7 +95,7 @@ TEST_CASE("a free episode is placed where its engine looks, once") {
     CHECK(player.get_duke(mirrors) == ready);
     auto core = player.store.lock().value();
     library::Entry entry = *core->library->find("rigelengine");
-    entry.arguments = {"--windowed"};
+    entry.now.arguments = {"--windowed"};
     REQUIRE(put_library_entry(*core->library, entry));
     core.release();
     CHECK(player.get_duke(mirrors) == "Episode one is installed in " + player.episode.string() +

@@ -102,7 +102,7 @@ TEST_CASE("a change that cannot be stored did not happen") {
     auto state = load_local_library(folder.path).value();
     const std::string before = text_in(folder / "library-v1.json");
     Entry broken = *state->find("a");
-    broken.sha256 = "short";
+    broken.now.sha256 = "short";
     CHECK(put_library_entry(*state, broken).error() == Error("The local library contains an invalid entry."));
 
     files::interfere([](files::Step step, const files::Path&) {
@@ -110,7 +110,7 @@ TEST_CASE("a change that cannot be stored did not happen") {
     });
     CHECK(remove_game(*state, "a").error().text == "Could not flush local data.");
     files::interfere({});
-    CHECK(state->find("a")->sha256 == sha256);
+    CHECK(state->find("a")->now.sha256 == sha256);
     CHECK(text_in(folder / "library-v1.json") == before);
 }
 

@@ -57,13 +57,13 @@ TEST_CASE("three earlier versions are retained, copies of the new one last") {
     CHECK(library.versions() == "v3: v5 v4 v2");
     CHECK(library.install(3) == "");
     CHECK(library.versions() == "v3: v5 v4 v2");
-    CHECK(library.entry().version_label == "v3");
+    CHECK(library.entry().now.version_label == "v3");
 }
 
 TEST_CASE("a new version takes over what the player set") {
     Installed library;
     CHECK(library.install(1) == "");
-    CHECK(library.entry().arguments == std::vector<std::string>{"-iwad", "freedoom1.wad"});
+    CHECK(library.entry().now.arguments == std::vector<std::string>{"-iwad", "freedoom1.wad"});
     const auto added = library.entry().added_at;
 
     std::filesystem::create_directories(library.version(1).root / "my" / "mods");
@@ -74,15 +74,15 @@ TEST_CASE("a new version takes over what the player set") {
     CHECK(put_library_entry(*library.state, entry));
 
     CHECK(library.install(2) == "");
-    CHECK(library.entry().arguments == std::vector<std::string>{"-fast"});
-    CHECK(library.entry().working_directory == library.version(2).root / "my" / "mods");
-    CHECK(std::filesystem::is_directory(*library.entry().working_directory));
+    CHECK(library.entry().now.arguments == std::vector<std::string>{"-fast"});
+    CHECK(library.entry().now.working_directory == library.version(2).root / "my" / "mods");
+    CHECK(std::filesystem::is_directory(*library.entry().now.working_directory));
     CHECK(library.entry().updates.mode == UpdateMode::automatic);
     CHECK(library.entry().added_at == added);
 
     CHECK(set_working_directory(*library.state, game, library.path));
     CHECK(library.install(3) == "");
-    CHECK(library.entry().working_directory == library.path);
+    CHECK(library.entry().now.working_directory == library.path);
 }
 
 TEST_CASE("what names the played version's folder follows updates and the way back, as its files do") {
@@ -94,8 +94,8 @@ TEST_CASE("what names the played version's folder follows updates and the way ba
     CHECK(set_working_directory(*library.state, game, saves));
     const auto follows = [&](std::uint64_t release) {
         const Path now = library.version(release).root / "saves";
-        CHECK(library.entry().arguments[0] == "-savedir=" + now.native());
-        CHECK(library.entry().working_directory == now);
+        CHECK(library.entry().now.arguments[0] == "-savedir=" + now.native());
+        CHECK(library.entry().now.working_directory == now);
         CHECK(std::filesystem::is_directory(now));
         CHECK(files::rebase_relocated_path(library.entry().relocated_roots, saves) == now);    // for launch profiles
         for (std::uint64_t other : {1, 2, 3})
@@ -120,8 +120,8 @@ TEST_CASE("a rollback starts the newest other version, if its program is as it w
     CHECK(library.install(2) == "");
     CHECK(library.roll_back() == "");
     CHECK(library.versions() == "v1: v2 v1");
-    CHECK(library.entry().executable == library.version(1).executable);
-    CHECK(library.entry().version_label == "v1");
+    CHECK(library.entry().now.executable == library.version(1).executable);
+    CHECK(library.entry().now.version_label == "v1");
     CHECK(library.roll_back() == "");
     CHECK(library.versions() == "v2: v1 v1");
 
@@ -210,7 +210,7 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     copies[2].restored_at = 1;
     record(copies[2]);                                        // from a backup
     for (auto& named : copies) CHECK(played(named) == copies[2].executable);
-    CHECK(library.entry().arguments[1] == copies[2].root / "my.wad");
+    CHECK(library.entry().now.arguments[1] == copies[2].root / "my.wad");
     CHECK(library.roll_back() == "");
     for (auto& named : copies) CHECK(played(named) == copies[1].executable);
 
@@ -219,7 +219,7 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     Entry entry = library.entry();
     REQUIRE(relocate(entry, moved));
     for (auto& named : copies)
-        CHECK(files::rebase_relocated_path(entry.relocated_roots, named.executable) == entry.executable);
+        CHECK(files::rebase_relocated_path(entry.relocated_roots, named.executable) == entry.now.executable);
 
     CHECK(remember_uninstalled_game(*library.state, library.entry()));
     CHECK(release_managed_installation(*library.state, game));
@@ -240,12 +240,12 @@ TEST_CASE("what an older launcher brought back from backups has files of its own
     for (int release : {1, 2, 3}) CHECK(library.install(release) == "");
     Document document = *library.state->stored;
     Entry entry = library.entry();
-    entry.managed->current.restored = entry.managed->previous[0].restored = true;
+    entry.now.managed->current.restored = entry.now.managed->previous[0].restored = true;
     document.entries[game] = std::make_shared<const Entry>(entry);
     REQUIRE(store::write_state_file(library / "library-v1.json", document, 1'000'000));
     library.state = load_local_library(library.path).value();
 
-    const auto& [current, previous] = *library.entry().managed;
+    const auto& [current, previous] = *library.entry().now.managed;
     CHECK(current.restored_at != 0);
     CHECK(previous[0].restored_at != 0);
     CHECK(previous[0].restored_at != current.restored_at);
@@ -272,26 +272,26 @@ TEST_CASE("a game that its wizard builds keeps both, and Play starts what the pl
 
     const Path built = write_program(library.version(1).root / "built" / "doom.exe", "built");
     CHECK(import(built) == "");
-    CHECK(library.entry().executable == built);
-    CHECK(library.entry().arguments.empty());
-    CHECK(library.entry().other_setup_target->arguments == std::vector<std::string>{"-m", "wizard"});
+    CHECK(library.entry().now.executable == built);
+    CHECK(library.entry().now.arguments.empty());
+    CHECK(library.entry().other->arguments == std::vector<std::string>{"-m", "wizard"});
 
     CHECK(library.install(2) == "");                          // a new wizard, while the built game is played
-    CHECK(library.entry().executable == built);
+    CHECK(library.entry().now.executable == built);
     CHECK(files::rebase_relocated_path(library.entry().relocated_roots, built) == built);
     CHECK(library.versions() == "v2: v1");
     CHECK(select(true) == "");
-    CHECK(library.entry().executable == library.version(2).executable);
+    CHECK(library.entry().now.executable == library.version(2).executable);
     CHECK(select(true) == "");
-    CHECK(library.entry().managed);
+    CHECK(library.entry().now.managed);
 
     CHECK(release_managed_installation(*library.state, game));
-    CHECK(library.entry().executable == built);
-    CHECK_FALSE(library.entry().other_setup_target);
+    CHECK(library.entry().now.executable == built);
+    CHECK_FALSE(library.entry().other);
 
     CHECK(library.install(3) == ""); // the built game moves aside for a wizard that is new again
-    CHECK(library.entry().executable == library.version(3).executable);
-    CHECK(library.entry().other_setup_target->executable == built);
+    CHECK(library.entry().now.executable == library.version(3).executable);
+    CHECK(library.entry().other->executable == built);
 }
 
 TEST_CASE("a pair stays usable when the catalogue no longer knows of a wizard") {
@@ -308,11 +308,11 @@ TEST_CASE("a pair stays usable when the catalogue no longer knows of a wizard") 
 
     SUBCASE("after an import the next start reads the library") {
         CHECK(import_executable(*library.state, game, "Doom", files::validate_windows_executable(built).value()));
-        CHECK_FALSE(library.entry().other_setup_target);
+        CHECK_FALSE(library.entry().other);
         CHECK(load_local_library(library.path));
     }
     SUBCASE("after the wizard is uninstalled the game is there") {
         CHECK(release_managed_installation(*library.state, game));
-        CHECK(library.entry().executable == built);
+        CHECK(library.entry().now.executable == built);
     }
 }

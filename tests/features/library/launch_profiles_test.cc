@@ -13,7 +13,8 @@ struct Game : TemporaryFolder {
 
     Game() {
         const auto program = files::validate_windows_executable(write_program(path / "old/Game.exe")).value();
-        entry = {.game_id = "openttd", .executable = program.path, .sha256 = program.sha256, .arguments = {"-own"}};
+        entry = {.game_id = "openttd",
+                 .now = {.executable = program.path, .sha256 = program.sha256, .arguments = {"-own"}}};
     }
     ExecutableBinding binding() const { return view_launch_profiles({}, entry)->binding; }
     std::string change(const ProfileChange& wanted) const {
@@ -39,7 +40,8 @@ struct Game : TemporaryFolder {
             CHECK(applied.error().code == "other_profile");   // pages lead to the launch options by it
             return applied.error().text;
         }
-        return quote_arguments(applied->arguments).value() + " in " + applied->working_directory.value_or("").string();
+        const library::Target& now = applied->now;
+        return quote_arguments(now.arguments).value() + " in " + now.working_directory.value_or("").string();
     }
 };
 
@@ -93,7 +95,7 @@ TEST_CASE("a game has up to twelve profiles with names of their own") {
 
 TEST_CASE("the selected profile decides how the game starts, also after it was moved, but not for another program") {
     Game game;
-    game.entry.working_directory = game / "mine";
+    game.entry.now.working_directory = game / "mine";
     game.entry.cartridge_arguments_asset = 5;
     CHECK(game.started() == "-own in " + (game / "mine").string());
     const std::string data = "-data=" + (game / "old/data").string();
@@ -105,17 +107,17 @@ TEST_CASE("the selected profile decides how the game starts, also after it was m
 
     std::filesystem::remove(game / "old/mods");               // a copy lacks empty folders
     std::filesystem::rename(game / "old", game / "new");
-    game.entry.executable = game / "new/Game.exe";
+    game.entry.now.executable = game / "new/Game.exe";
     game.entry.relocated_roots = {{game / "old", game / "new"}};
     CHECK(game.change(SelectProfile{game.id_of("fast")}) == "fast*");
     CHECK(game.started() == fmt::format("'-data={}' --fast in {}", (game / "new/data").string(),
                                         (game / "new/mods").string()));
     CHECK(std::filesystem::is_directory(game / "new/mods"));
 
-    write_program(game.entry.executable, "another");
+    write_program(game.entry.now.executable, "another");
     CHECK(game.change(SaveProfile{game.id_of("fast"), "fast", "", {}}) ==
           "The executable changed on disk. Review it in Manage files before saving this launch profile.");
-    game.entry.sha256 = files::validate_windows_executable(game.entry.executable)->sha256;
+    game.entry.now.sha256 = files::validate_windows_executable(game.entry.now.executable)->sha256;
     CHECK(game.started() == other);
     CHECK(game.change(SelectProfile{game.id_of("fast")}) == other);
     std::filesystem::remove(game / "new/mods");

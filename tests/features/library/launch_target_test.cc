@@ -32,9 +32,9 @@ TEST_CASE("a program of the player's own joins the library, and another can take
 
     CHECK(told(save_launch_options(*state, "custom-tool", "-x 'a b'", " 1.0 ")) == "");
     CHECK(told(import_executable(*state, "custom-tool", "Tool", second)) == "");
-    CHECK(state->find("custom-tool")->executable == second.path);
-    CHECK(state->find("custom-tool")->arguments == std::vector<std::string>{"-x", "a b"});
-    CHECK(state->find("custom-tool")->version_label == "1.0");
+    CHECK(state->find("custom-tool")->now.executable == second.path);
+    CHECK(state->find("custom-tool")->now.arguments == std::vector<std::string>{"-x", "a b"});
+    CHECK(state->find("custom-tool")->now.version_label == "1.0");
 }
 
 TEST_CASE("arguments that choosing a cartridge wrote are known until the player edits them") {
@@ -42,8 +42,7 @@ TEST_CASE("arguments that choosing a cartridge wrote are known until the player 
     auto state = load_local_library(folder.path).value();
     CHECK(told(save_launch_options(*state, "custom-a", "", "")) == "Add this game first.");
     Entry entry{.game_id = "custom-a",
-                .sha256 = std::string(64, '0'),
-                .arguments = {"--rom", "/a.z64"},
+                .now = {.sha256 = std::string(64, '0'), .arguments = {"--rom", "/a.z64"}},
                 .cartridge_arguments_asset = 7};
     CHECK(put_library_entry(*state, entry));
     CHECK(told(save_launch_options(*state, "custom-a", "--rom /a.z64", "new label")) == "");
@@ -52,7 +51,7 @@ TEST_CASE("arguments that choosing a cartridge wrote are known until the player 
           "Close the quotation marks in your launch arguments.");
     CHECK(told(save_launch_options(*state, "custom-a", "", std::string(81, 'x'))) ==
           "Use text up to 80 characters, without control characters.");
-    CHECK(state->find("custom-a")->version_label == "new label");
+    CHECK(state->find("custom-a")->now.version_label == "new label");
     CHECK(told(save_launch_options(*state, "custom-a", "--rom /b.z64", "")) == "");
     CHECK_FALSE(state->find("custom-a")->cartridge_arguments_asset);
 }
@@ -60,7 +59,7 @@ TEST_CASE("arguments that choosing a cartridge wrote are known until the player 
 TEST_CASE("pages see the installation of whichever side of a pair has one") {
     const InstalledVersion current{.version = "v2", .release_id = 5, .asset_id = 6, .digest = "d", .bytes = 7},
         previous{.version = "v1", .bytes = 20};
-    Entry entry{.game_id = "custom-a", .title = "A", .executable = "/a.exe", .sha256 = "0"};
+    Entry entry{.game_id = "custom-a", .title = "A", .now = {.executable = "/a.exe", .sha256 = "0"}};
     CHECK(
         json::compact(library_entry_view(entry)) ==
         R"({"gameId":"custom-a","title":"A","executable":"/a.exe","sha256":"0","addedAt":0,"arguments":[],)"
@@ -73,15 +72,15 @@ TEST_CASE("pages see the installation of whichever side of a pair has one") {
           R"("updates":{"mode":"manual","hold":false,"duringPlay":"inherit"},)"
         R"("recordedBytes":0})");
 
-    entry.other_setup_target = SetupTarget{.managed = ManagedInstallation{current, {previous, previous}}};
+    entry.other = Target{.managed = ManagedInstallation{current, {previous, previous}}};
     auto view = library_entry_view(entry);
     CHECK_FALSE(view.managed);
     CHECK(view.setup_package_version == "v2");
     CHECK(view.asset_id == 6);
     CHECK(view.previous_versions == std::vector<std::string>{"v1", "v1"});
 
-    entry.managed = std::move(entry.other_setup_target->managed);
-    entry.other_setup_target.reset();
+    entry.now.managed = std::move(entry.other->managed);
+    entry.other.reset();
     view = library_entry_view(entry);
     CHECK(view.managed);
     CHECK_FALSE(view.setup_package_version);

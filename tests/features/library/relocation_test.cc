@@ -13,34 +13,34 @@ TEST_CASE("everything that an entry says of a moved version follows it") {
     std::filesystem::create_directory_symlink(disk / "old", disk / "link");
     const Path linked = disk / "link/openttd/release-1";
 
-    Entry entry{.game_id = "openttd", .executable = old / "openttd.exe"};
-    entry.arguments = {"--fullscreen",
+    Entry entry{.game_id = "openttd", .now = {.executable = old / "openttd.exe"}};
+    entry.now.arguments = {"--fullscreen",
                        "-data=" + (old / "maps").native(),
                        (linked / "a b").native(),
                        old.native() + "2/maps",
                        "a=" + old.native(),
                        "-=x"};
-    entry.working_directory = old;
-    entry.managed = {{.root = old, .executable = old / "openttd.exe"},
+    entry.now.working_directory = old;
+    entry.now.managed = {{.root = old, .executable = old / "openttd.exe"},
                      {{.root = earlier, .executable = earlier / "openttd.exe"}}};
     entry.testing = {{.root = "/elsewhere/testing-1", .executable = "/elsewhere/testing-1/openttd.exe"}};
-    entry.other_setup_target = {
+    entry.other = {
         .executable = old / "setup.exe", .arguments = {old.native()}, .working_directory = "/elsewhere"};
     entry.relocated_roots = {{"/first", old.native()}};
 
     REQUIRE(relocate(entry, {{linked, now}, {earlier, now.parent_path() / "release-8"}}));
-    CHECK(entry.executable == now / "openttd.exe");
-    CHECK(entry.arguments == std::vector<std::string>{"--fullscreen", "-data=" + (now / "maps").native(),
+    CHECK(entry.now.executable == now / "openttd.exe");
+    CHECK(entry.now.arguments == std::vector<std::string>{"--fullscreen", "-data=" + (now / "maps").native(),
                                                       (now / "a b").native(), old.native() + "2/maps",
                                                       "a=" + old.native(), "-=x"});
-    CHECK(entry.working_directory == now);
-    CHECK(entry.managed->current.root == now);
-    CHECK(entry.managed->current.executable == now / "openttd.exe");
-    CHECK(entry.managed->previous[0].executable == now.parent_path() / "release-8/openttd.exe");
+    CHECK(entry.now.working_directory == now);
+    CHECK(entry.now.managed->current.root == now);
+    CHECK(entry.now.managed->current.executable == now / "openttd.exe");
+    CHECK(entry.now.managed->previous[0].executable == now.parent_path() / "release-8/openttd.exe");
     CHECK(entry.testing->version.root == "/elsewhere/testing-1");
-    CHECK(entry.other_setup_target->executable == now / "setup.exe");
-    CHECK(entry.other_setup_target->arguments[0] == now.native());
-    CHECK(entry.other_setup_target->working_directory == "/elsewhere");
+    CHECK(entry.other->executable == now / "setup.exe");
+    CHECK(entry.other->arguments[0] == now.native());
+    CHECK(entry.other->working_directory == "/elsewhere");
     CHECK(entry.relocated_roots ==
           files::RelocatedRoots{{"/first", now.native()},
                                 {linked.native(), now.native()},

@@ -139,7 +139,7 @@ TEST_CASE("an uninstall that was killed is told by verifying, and can be done ag
         Entry entry = *library->find(game);
         write_text(player.second / "movie.dat", "");
         std::filesystem::resize_file(player.second / "movie.dat", 1ull << 36);
-        entry.managed->current.files.push_back({"movie.dat", "", 1ull << 36});
+        entry.now.managed->current.files.push_back({"movie.dat", "", 1ull << 36});
         CHECK(put_library_entry(*library, entry));
     }
     player.start();
@@ -180,8 +180,8 @@ TEST_CASE("killed at any step, the next start has a version that plays, and ever
             CHECK(text_in(games / "2/save.dat") == "level 9");
             if (change != "uninstall_game") {
                 REQUIRE(entry);
-                CHECK(files::sha256_file(entry->executable) == entry->sha256);
-                CHECK(entry->executable == entry->managed->current.executable);
+                CHECK(files::sha256_file(entry->now.executable) == entry->now.sha256);
+                CHECK(entry->now.executable == entry->now.managed->current.executable);
             } else if (entry) {                               // not listed as gone before it is, and again on its way
                 CHECK(profile("uninstall_game", named).starts_with("\"Removed "));
                 CHECK_FALSE(std::filesystem::exists(games / "2/Doom.exe"));
@@ -219,14 +219,15 @@ TEST_CASE("what a backup says of a program holds for no other one") {
         return files::validate_windows_executable(write_program(player.folder / name, name)).value();
     };
     const auto merged = program("merged.exe");
-    library::Entry entry{.game_id = "ares", .title = "ares", .executable = merged.path, .sha256 = merged.sha256,
-                         .arguments = {"--script", "x"}, .working_directory = player.folder.path};
+    library::Entry entry{.game_id = "ares", .title = "ares",
+                         .now = {.executable = merged.path, .sha256 = merged.sha256, .arguments = {"--script", "x"},
+                                 .working_directory = player.folder.path}};
     entry.relocated_roots = {{"/saves", "/elsewhere"}};
-    entry.merged_arguments = entry.merged_folders = true;
+    entry.now.merged_arguments = entry.now.merged_folders = true;
     const auto starts = [&] {
-        const auto& now = *library.find("ares");
-        return fmt::format("{} in {}, {} moved", fmt::join(now.arguments, " "),
-                           now.working_directory.value_or("").native(), now.relocated_roots.size());
+        const auto& stored = *library.find("ares");
+        return fmt::format("{} in {}, {} moved", fmt::join(stored.now.arguments, " "),
+                           stored.now.working_directory.value_or("").native(), stored.relocated_roots.size());
     };
     const std::string here = player.folder.path.native();
     const auto install = [&](const char* name) {

@@ -43,8 +43,9 @@ struct Player : Profile {
         const files::Path program = write_program(root / "Zelda64Raraduiled.exe");
         write_text(root / "portable.txt", "");
         REQUIRE(library::put_library_entry(*(*store.lock())->library, {
-            .game_id = "zelda64", .title = "Zelda 64", .executable = program, .sha256 = sha256_hex(windows_program()),
-            .managed = {{.current = {.root = root, .executable = program, .version = version}}}}));
+            .game_id = "zelda64", .title = "Zelda 64",
+            .now = {.executable = program, .sha256 = sha256_hex(windows_program()),
+                    .managed = {{.current = {.root = root, .executable = program, .version = version}}}}}));
     }
     void uninstall() { REQUIRE(library::remove_game(*(*store.lock())->library, "zelda64")); }
     void look(std::stop_token stop = {}) { update_due_mods(store, client, lock, stop); }
@@ -346,7 +347,7 @@ TEST_CASE("a mod can be left when the player has a copy of the game of his own")
     Player player;
     REQUIRE(player.act(sky, "subscribe") == "null");
     auto own = *(*player.store.lock())->library->find("zelda64");
-    own.managed.reset();
+    own.now.managed.reset();
     REQUIRE(library::put_library_entry(*(*player.store.lock())->library, own));
     CHECK(player.act(sky, "unsubscribe") == "null");
     CHECK(player.entry(sky).status == Status::unsubscribed_game_absent_files_kept);

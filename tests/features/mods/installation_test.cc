@@ -12,9 +12,10 @@ TEST_CASE("mods change only in the game as the launcher installed it") {
     write_text(root / "portable.txt", "");
     const std::string sha256 = sha256_hex(windows_program());
     const auto record = [&](std::string version, bool is_managed = true, files::Path installed = {}) {
-        library::Entry entry{.game_id = "zelda64", .title = "Zelda 64", .executable = program, .sha256 = sha256};
+        library::Entry entry{.game_id = "zelda64", .title = "Zelda 64",
+                             .now = {.executable = program, .sha256 = sha256}};
         if (is_managed)
-            entry.managed = library::ManagedInstallation{
+            entry.now.managed = library::ManagedInstallation{
                 .current = {.root = root, .executable = installed.empty() ? program : installed, .version = version}};
         REQUIRE(library::put_library_entry(*(*player.store.lock())->library, std::move(entry)));
     };

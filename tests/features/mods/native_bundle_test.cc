@@ -43,8 +43,9 @@ struct Player : Profile {
         const auto core = store.lock();
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
         REQUIRE(library::put_library_entry(*(*core)->library, {
-            .game_id = "zelda64", .title = "Zelda 64", .executable = program, .sha256 = sha256_hex(windows_program()),
-            .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}));
+            .game_id = "zelda64", .title = "Zelda 64",
+            .now = {.executable = program, .sha256 = sha256_hex(windows_program()),
+                    .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}}));
     }
 
     // The one release that is reviewed from now on.
@@ -135,7 +136,7 @@ TEST_CASE("a mod can leave an older version of the game than it was made for, an
 
     auto core = player.store.lock().value();
     auto older = *core->library->find("zelda64");
-    older.managed->current.version = "v1.1.9";
+    older.now.managed->current.version = "v1.1.9";
     REQUIRE(library::put_library_entry(*core->library, older));
     core.release();
     CHECK(player.act("update") == "Update the managed raradu build before using this native mod.");

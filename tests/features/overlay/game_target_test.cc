@@ -95,7 +95,8 @@ TEST_CASE("a game that was started elsewhere is known by its folder: the deepest
     Screen screen;
     auto add = [&](const std::string& id, const std::filesystem::path& program) {
         write_program(program);
-        library::Entry entry{.game_id = id, .title = id, .executable = program, .sha256 = std::string(64, '0')};
+        library::Entry entry{.game_id = id, .title = id,
+                             .now = {.executable = program, .sha256 = std::string(64, '0')}};
         REQUIRE(put_library_entry(*(*screen.store.lock())->library, entry));
     };
     add("outer", screen.folder / "Games/start.exe");

@@ -52,8 +52,8 @@ struct Player : Profile {
     // As the launcher installs it, with these files beside its program.
     void install(const std::string& game, const std::string& path, std::vector<files::OwnedFile> files = {}) {
         const auto checked = program(path);
-        library::Entry entry{.game_id = game, .executable = checked.path, .sha256 = checked.sha256};
-        entry.managed.emplace().current = {
+        library::Entry entry{.game_id = game, .now = {.executable = checked.path, .sha256 = checked.sha256}};
+        entry.now.managed.emplace().current = {
             .root = folder / "games" / game / "release-1", .executable = checked.path, .files = std::move(files)};
         REQUIRE(put_library_entry(*store.lock().value()->library, entry));
     }

@@ -165,11 +165,11 @@ TEST_CASE("an earlier copy of the game comes back with older saves, and none tak
     player.launcher.reset();
     auto library = library::load_local_library(player.data()).value();
     library::Entry entry = *library->find("freedoom-1");
-    library::InstalledVersion& earlier = entry.managed->previous.emplace_back(entry.managed->current);
+    library::InstalledVersion& earlier = entry.now.managed->previous.emplace_back(entry.now.managed->current);
     earlier.root.replace_filename("release-0");
     earlier.executable = earlier.root / "crispy-doom/crispy-doom.exe";
     earlier.restored_at = 1;
-    copy_folder(entry.managed->current.root, earlier.root);
+    copy_folder(entry.now.managed->current.root, earlier.root);
     write_text(slot_file_path(earlier.executable.parent_path(), 0), one);
     REQUIRE(put_library_entry(*library, std::move(entry)));
     player.start();
@@ -397,7 +397,8 @@ TEST_CASE("what was agreed on holds on another disk") {
         return player("game_library_storage", R"({"gameId":"freedoom-1"})").contains(R"("state":"complete")");
     }));
     player.launcher.reset();
-    player.folder = library::load_local_library(player.data()).value()->find("freedoom-1")->executable.parent_path();
+    const auto library = library::load_local_library(player.data()).value();
+    player.folder = library->find("freedoom-1")->now.executable.parent_path();
     REQUIRE(player.folder.native().starts_with(disk.native()));
     player.start();
 
@@ -413,7 +414,7 @@ TEST_CASE("and in a repaired copy") {
     Player player;
     if (!player.install_sample()) return;
     const auto root = [&] {
-        return library::load_local_library(player.data()).value()->find("paper-boats")->managed->current.root;
+        return library::load_local_library(player.data()).value()->find("paper-boats")->now.managed->current.root;
     };
     const auto old = root();
     library::write_slot_owner(player.data(), {.account = "somebody", .folders = {old / "saves"}});

@@ -16,7 +16,7 @@ TEST_CASE("saves are touched only in the reviewed install with its default optio
     const std::string refusal = freedoom_phase_1.refusal;
     CHECK(locate() == refusal);
     const library::Entry good = lay_freedoom(player.folder.path);
-    const Path folder = good.executable.parent_path();
+    const Path folder = good.now.executable.parent_path();
     const auto put = [&](auto&& change) {
         library::Entry entry = good;
         change(entry);
@@ -24,16 +24,16 @@ TEST_CASE("saves are touched only in the reviewed install with its default optio
     };
 
     const std::function<void(library::Entry&)> odd[] = {
-        [](auto& entry) { entry.arguments.push_back("-fast"); },
-        [](auto& entry) { entry.arguments[0] = "-IWAD"; },
-        [&](auto& entry) { entry.working_directory = folder; },
-        [](auto& entry) { entry.sha256 = std::string(64, '0'); },
-        [](auto& entry) { entry.managed->current.asset_id = 1; },
-        [](auto& entry) { entry.managed->current.digest = std::string(64, '0'); },
-        [](auto& entry) { entry.managed->current.dependency->asset_id = 1; },
-        [](auto& entry) { entry.managed->current.dependency->sha256 = std::string(64, '0'); },
-        [](auto& entry) { entry.managed->current.dependency.reset(); },
-        [](auto& entry) { entry.managed.reset(); },
+        [](auto& entry) { entry.now.arguments.push_back("-fast"); },
+        [](auto& entry) { entry.now.arguments[0] = "-IWAD"; },
+        [&](auto& entry) { entry.now.working_directory = folder; },
+        [](auto& entry) { entry.now.sha256 = std::string(64, '0'); },
+        [](auto& entry) { entry.now.managed->current.asset_id = 1; },
+        [](auto& entry) { entry.now.managed->current.digest = std::string(64, '0'); },
+        [](auto& entry) { entry.now.managed->current.dependency->asset_id = 1; },
+        [](auto& entry) { entry.now.managed->current.dependency->sha256 = std::string(64, '0'); },
+        [](auto& entry) { entry.now.managed->current.dependency.reset(); },
+        [](auto& entry) { entry.now.managed.reset(); },
     };
     for (auto& change : odd) {
         put(change);

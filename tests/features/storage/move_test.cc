@@ -48,7 +48,8 @@ bool is_whole(const library::Entry& entry) {
         const auto verified = files::verify_owned_files(version->root, version->files);
         if (!verified || verified->healthy != version->files.size()) return false;
     }
-    return text_in(entry.managed->current.root / "save/1.sav") == "mine" && std::filesystem::exists(entry.executable);
+    return text_in(entry.now.managed->current.root / "save/1.sav") == "mine" &&
+           std::filesystem::exists(entry.now.executable);
 }
 
 std::string names_in(const Path& folder) {
@@ -67,7 +68,7 @@ TEST_CASE("a game moves with all its versions, and what the player added is in b
           fmt::format("{} Saves, mods, and other remaining files were kept in the original folder too.", complete));
     const auto& entry = game.entry();
     CHECK(is_whole(entry));
-    const Path root = entry.managed->current.root;
+    const Path root = entry.now.managed->current.root;
     CHECK(root.parent_path() == game.library / "openttd");
     CHECK(root.filename().native().starts_with("release-2-"));
     CHECK(root.filename() != "release-2-a");
@@ -87,7 +88,7 @@ TEST_CASE("a game moves with all its versions, and what the player added is in b
     std::filesystem::remove_all(game.old);
     game.location = "app";
     CHECK(game.run() == complete);                            // and back
-    CHECK(game.entry().managed->current.root.parent_path() == game.old);
+    CHECK(game.entry().now.managed->current.root.parent_path() == game.old);
     CHECK_FALSE(std::filesystem::exists(game.library / "openttd"));
 }
 
@@ -102,7 +103,7 @@ TEST_CASE("a game that moves away and back again and again leaves one copy of th
         REQUIRE(list_earlier_copies(game.store, plan, {}));       // and they go
     };
     go(game.location);
-    write_text(game.entry().managed->current.root / "save/2.sav", "newer");
+    write_text(game.entry().now.managed->current.root / "save/2.sav", "newer");
     for (int i = 0; i < 2; ++i) go(main_library), go(game.location);
     go(main_library);
     CHECK(is_whole(game.entry()));
@@ -120,8 +121,9 @@ TEST_CASE("an original stays whole while another game uses a file of it") {
     {
         auto core = *game.store.lock();
         const auto port = install(game.folder / "port", "1");
-        library::Entry entry{.game_id = "custom-port", .executable = port.executable, .sha256 = std::string(64, 'a')};
-        entry.arguments = {"-iwad", (game.old / "release-2-a/data/level.dat").native()};
+        library::Entry entry{.game_id = "custom-port",
+                             .now = {.executable = port.executable, .sha256 = std::string(64, 'a')}};
+        entry.now.arguments = {"-iwad", (game.old / "release-2-a/data/level.dat").native()};
         REQUIRE(library::put_library_entry(*core->library, std::move(entry)));
     }
     CHECK(game.run().ends_with("kept in the original folder too."));
@@ -138,7 +140,7 @@ TEST_CASE("an engine file that the player changed is kept in the original too, w
     CHECK(game.run().ends_with("kept in the original folder too."));
     CHECK(text_in(first) == "DATA/LEVEL.DAT");
     CHECK(text_in(second) == "DATA/LEVEL.DAT");
-    CHECK(text_in(game.entry().managed->current.root / "data/level.dat") == "DATA/LEVEL.DAT");
+    CHECK(text_in(game.entry().now.managed->current.root / "data/level.dat") == "DATA/LEVEL.DAT");
     CHECK_FALSE(std::filesystem::exists(game.old / "release-2-a/game.exe"));
 }
 
@@ -176,7 +178,7 @@ TEST_CASE("a move that fails leaves the game as it was, and nothing behind") {
     const auto edit = [&](std::string label) {
         auto core = *game.store.lock();
         library::Entry changed = *core->library->find("openttd");
-        changed.version_label = std::move(label);
+        changed.now.version_label = std::move(label);
         REQUIRE(library::put_library_entry(*core->library, std::move(changed)));
     };
     struct Case { Step step; int n; std::function<files::Failure()> act; const char* message; };
@@ -203,7 +205,7 @@ TEST_CASE("a move that fails leaves the game as it was, and nothing behind") {
         game.move.cancel = {};
         std::filesystem::remove(game.old / "release-2-a/new");
         CHECK(is_whole(game.entry()));
-        CHECK(game.entry().managed->current.root == game.old / "release-2-a");
+        CHECK(game.entry().now.managed->current.root == game.old / "release-2-a");
         CHECK(std::distance(std::filesystem::directory_iterator(game.library), {}) == 1);
     }
     const At at(Step::write, 1, game.folder / "library-v1.json.tmp", broken);
@@ -227,7 +229,7 @@ TEST_CASE("killed at any moment of a move, the next start has the whole game, an
         finish_leftovers(next);
         const auto entry = (*next.lock())->library->share("openttd");
         CHECK(is_whole(*entry));
-        const Path home = entry->managed->current.root.parent_path();
+        const Path home = entry->now.managed->current.root.parent_path();
         seen.insert(home);
         const bool has_moved = home != game.old;
         CHECK(names_in(game.library) == (has_moved ? ".tolvu-library openttd" : ".tolvu-library"));

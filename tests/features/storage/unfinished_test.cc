@@ -103,15 +103,16 @@ TEST_CASE("a version that is given up while it is still listed as new loses what
 TEST_CASE("a version that the library gave up stays whole while a game's arguments name one of its files") {
     Killed player;
     const auto program = install(player / "own", "1");
-    library::Entry port{.game_id = "custom-port", .executable = program.executable, .sha256 = std::string(64, 'a')};
+    library::Entry port{.game_id = "custom-port",
+                        .now = {.executable = program.executable, .sha256 = std::string(64, 'a')}};
     std::vector<library::InstalledVersion> left;
     for (int i = 1; i <= 4; ++i) {
         left.push_back(install(player.game / fmt::format("release-{}", i), "1"));
         player.list(left.back().root, Kind::original, left.back().files);
     }
-    port.arguments = {"-iwad", (left[0].root / "data/level.dat").native(), "+set", "base=Z:" + left[1].root.native(),
-                      left[3].root.native() + "0/data"};
-    std::ranges::replace(port.arguments[3], '/', '\\');
+    port.now.arguments = {"-iwad", (left[0].root / "data/level.dat").native(), "+set",
+                          "base=Z:" + left[1].root.native(), left[3].root.native() + "0/data"};
+    std::ranges::replace(port.now.arguments[3], '/', '\\');
     REQUIRE(put_library_entry(*library::load_local_library(player.path).value(), port));
     library::LaunchProfiles profiles;
     profiles[port.game_id].profiles[Uuid::random()] = {.name = "Mods", .arguments = {"-data=" + left[2].root.native()}};
@@ -177,10 +178,9 @@ TEST_CASE("a version stays whose game left the library, or may have") {
     player.list(version.root, Kind::version);
     SUBCASE("remembered") {
         auto library = library::load_local_library(player.path).value();
-        library::remember_uninstalled_game(*library, {.game_id = "openttd",
-                                                      .executable = version.executable,
-                                                      .sha256 = std::string(64, 'a'),
-                                                      .managed = library::ManagedInstallation{version, {}}});
+        library::remember_uninstalled_game(*library, {.game_id = "openttd", .now = {
+            .executable = version.executable, .sha256 = std::string(64, 'a'),
+            .managed = library::ManagedInstallation{version, {}}}});
     }
     SUBCASE("in a list that is out of reach, which stays") {
         std::filesystem::create_directory(player / "uninstalled-games-v1.json");
@@ -197,9 +197,9 @@ TEST_CASE("second copies of a game that has left again go once it is back") {
     player.list(left.root, Kind::original, left.files);
     library::remember_uninstalled_game(*library::load_local_library(player.path).value(),
                                        {.game_id = "openttd",
-                                        .executable = last.executable,
-                                        .sha256 = std::string(64, 'a'),
-                                        .managed = library::ManagedInstallation{last, {}}});
+                                        .now = {.executable = last.executable,
+                                                .sha256 = std::string(64, 'a'),
+                                                .managed = library::ManagedInstallation{last, {}}}});
     CHECK(player.start() == 1);
     CHECK_FALSE(std::filesystem::exists(left.executable));
     CHECK(text_in(left.root / "mods/large") == "mine");

@@ -25,7 +25,7 @@ TEST_CASE("the tray offers the five games that were played last") {
     auto core = profile.store.lock().value();
     auto add = [&](std::string id, std::string title, std::uint64_t last_played) {
         REQUIRE(library::put_library_entry(*core->library,
-                                           {.game_id = id, .title = title, .sha256 = std::string(64, '0')}));
+                                           {.game_id = id, .title = title, .now = {.sha256 = std::string(64, '0')}}));
         REQUIRE(core->preferences->change([&](auto& next) { next.activity[id].last_played = last_played; }));
     };
     const std::string long_title(64, 'x');

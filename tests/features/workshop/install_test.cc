@@ -371,7 +371,7 @@ TEST_CASE("a pack leaves the versions that the game can go back to as well, what
     };
     home.play_from(next);
     library::Entry entry = *(*home.store.lock())->library->find("zelda64");
-    entry.managed = {version_in(next), {version_in(home.root), version_in(oldest)}};
+    entry.now.managed = {version_in(next), {version_in(home.root), version_in(oldest)}};
     REQUIRE(library::put_library_entry(*(*home.store.lock())->library, entry));
     CHECK(home.unsubscribe() == R"("removed")");
     for (const files::Path& root : {next, home.root}) CHECK(pack_in(root / "mods").empty());

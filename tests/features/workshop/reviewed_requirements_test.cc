@@ -48,9 +48,9 @@ TEST_CASE("a reviewed pack is held against the game before it is downloaded") {
     const files::Path root = folder / "game", program = write_program(root / "Zelda64Raraduiled.exe");
     write_text(root / "portable.txt", "");
     REQUIRE(library::put_library_entry(*(*player.store.lock())->library, {
-        .game_id = "zelda64", .title = "Zelda", .executable = program, .sha256 = sha256_hex(windows_program()),
-        .working_directory = root,
-        .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}));
+        .game_id = "zelda64", .title = "Zelda",
+        .now = {.executable = program, .sha256 = sha256_hex(windows_program()), .working_directory = root,
+                .managed = {{.current = {.root = root, .executable = program, .version = "v1.2.2"}}}}}));
     CHECK(problem(digest) == "sky needs a dependency. Install the required raradu mod stars and retry.");
     write_file(root / "mods/stars.nrm", make_mod(mod_manifest("stars")));
     CHECK(problem(digest) == "");

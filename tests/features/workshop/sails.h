@@ -87,11 +87,9 @@ struct Sailor : Profile {
         play_from(root);
     }
     void play_from(const files::Path& root) {
-        REQUIRE(library::put_library_entry(*(*store.lock())->library, {.game_id = "zelda64",
-                                                                       .title = "Zelda 64: Raraduiled",
-                                                                       .executable = root / game,
-                                                                       .sha256 = std::string(64, 'a'),
-                                                                       .working_directory = root}));
+        REQUIRE(library::put_library_entry(*(*store.lock())->library, {
+            .game_id = "zelda64", .title = "Zelda 64: Raraduiled",
+            .now = {.executable = root / game, .sha256 = std::string(64, 'a'), .working_directory = root}}));
     }
 };
 

@@ -13,10 +13,10 @@ namespace engines::openmw {
 namespace {
 
 Result<> check_engine_entry(const library::Entry& entry) {
-    const std::string program = entry.executable.filename();
+    const std::string program = entry.now.executable.filename();
     if (program != "openmw" && !same_ignoring_ascii_case(program, "openmw.exe"))
         return fail("Select the OpenMW engine executable, not the setup program or launcher.");
-    if (!entry.arguments.empty())
+    if (!entry.now.arguments.empty())
         return fail("Clear custom launch arguments before using an isolated mod profile. Your saved arguments were "
                     "kept.");
     return {};
@@ -24,7 +24,7 @@ Result<> check_engine_entry(const library::Entry& entry) {
 
 bool starts_the_same(const library::Entry& a, const library::Entry& b) {
     const auto settings = [](const library::Entry& entry) {
-        return std::tie(entry.executable, entry.sha256, entry.arguments, entry.version_label);
+        return std::tie(entry.now.executable, entry.now.sha256, entry.now.arguments, entry.now.version_label);
     };
     return settings(a) == settings(b);
 }
@@ -72,7 +72,7 @@ Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations
     core.release();                                           // every file of every mod is read
     if (!entry) return fail("Add OpenMW to your Tolvu library first.");
     TRY(check_engine_entry(*entry));
-    const Engine engine = TRY(check_engine(entry->executable, entry->version_label, runner));
+    const Engine engine = TRY(check_engine(entry->now.executable, entry->now.version_label, runner));
     const Registry registry = TRY(load_mod_registry(operation.storage));
     const Profile* profile = find(registry.profiles, id);
     if (!profile) return fail("The selected profile is unavailable.");

@@ -156,12 +156,12 @@ Result<Entry> testing_entry(const Core& core, const Entry& entry) {
 
     const auto runner = platform::Runner::find(core.launch->configuration_folder);
     Entry started = entry;
-    started.executable = program.path;
-    started.sha256 = program.sha256;
-    started.arguments = {"-X", "-c", runner.spell(settings)};
-    started.working_directory = folder;
-    started.version_label = version.version;
-    started.managed = library::ManagedInstallation{version, {}};
+    started.now.executable = program.path;
+    started.now.sha256 = program.sha256;
+    started.now.arguments = {"-X", "-c", runner.spell(settings)};
+    started.now.working_directory = folder;
+    started.now.version_label = version.version;
+    started.now.managed = library::ManagedInstallation{version, {}};
     started.cartridge_arguments_asset.reset();
     return started;
 }

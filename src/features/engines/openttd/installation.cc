@@ -13,9 +13,9 @@ constexpr std::uint64_t reviewed_asset = 305326083;
 }
 
 Result<const library::InstalledVersion*> reviewed_package(const library::Entry& entry) {
-    if (!entry.managed || entry.game_id != game_id || entry.managed->current.asset_id != reviewed_asset)
+    if (!entry.now.managed || entry.game_id != game_id || entry.now.managed->current.asset_id != reviewed_asset)
         return fail("Game language is available for the reviewed OpenTTD 15.3 Windows installation.");
-    const library::InstalledVersion& version = entry.managed->current;
+    const library::InstalledVersion& version = entry.now.managed->current;
     const auto pins = catalogue::official_pins(game_id);
     const auto pin = std::ranges::find_if(pins, [&](const catalogue::OfficialPin& pin) {
         return pin.release_id == version.release_id && pin.asset_id == reviewed_asset &&

@@ -94,10 +94,10 @@ Result<Path> usual_settings(const Path& working_folder, const Path& program_fold
 }
 
 Result<Path> active_settings(const library::Entry& entry, const Documents& documents) {
-    const LaunchOptions options = TRY(read_options(entry.arguments));
-    const Path program_folder = TRY(files::validate_local_folder(entry.executable.parent_path()));
+    const LaunchOptions options = TRY(read_options(entry.now.arguments));
+    const Path program_folder = TRY(files::validate_local_folder(entry.now.executable.parent_path()));
     const Path working_folder =
-        entry.working_directory ? TRY(files::validate_local_folder(*entry.working_directory)) : program_folder;
+        entry.now.working_directory ? TRY(files::validate_local_folder(*entry.now.working_directory)) : program_folder;
     const Path path =
         TRY(options.settings ? custom_settings(working_folder, *options.settings)
                              : usual_settings(working_folder, program_folder, options.is_local, documents));
@@ -138,7 +138,7 @@ bool is_pack_name(std::string_view name) {
 
 Result<std::vector<LanguagePack>> installed_packs(const library::Entry& entry) {
     const library::InstalledVersion& version = *TRY(reviewed_package(entry));
-    const Path folder = entry.executable.parent_path() / "lang";
+    const Path folder = entry.now.executable.parent_path() / "lang";
     if (files::is_link(folder)) return fail("OpenTTD’s language folder is redirected.");
     const auto inside = files::path_inside(TRY(files::validate_local_folder(version.root)), folder);
     if (!inside) return fail("OpenTTD’s language folder is outside the verified package.");
@@ -171,7 +171,7 @@ Result<Context> find_context(const library::Entry& entry, const Documents& docum
     const Path path = TRY(active_settings(entry, documents));
     Settings settings = TRY(read_settings(path));
     std::vector<LanguagePack> packs = TRY(installed_packs(entry));
-    return Context{path, std::move(settings), std::move(packs), is_shared(path, documents), entry.sha256};
+    return Context{path, std::move(settings), std::move(packs), is_shared(path, documents), entry.now.sha256};
 }
 
 std::string revision_of(const Context& context) {

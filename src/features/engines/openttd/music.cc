@@ -21,8 +21,8 @@ Result<Path> music_folder(const Core& core) {
     const library::Entry* entry = core.library->find(game_id);
     if (!entry) return fail("Install the reviewed OpenTTD package first.");
     const Path root = TRY(files::validate_local_folder(TRY(reviewed_package(*entry))->root));
-    if (!entry->executable.has_parent_path()) return fail("The OpenTTD installation folder is unavailable.");
-    const Path installation = TRY(files::validate_local_folder(entry->executable.parent_path()));
+    if (!entry->now.executable.has_parent_path()) return fail("The OpenTTD installation folder is unavailable.");
+    const Path installation = TRY(files::validate_local_folder(entry->now.executable.parent_path()));
     if (!files::path_inside(root, installation))
         return fail("The OpenTTD installation folder is outside the reviewed package.");
     const Path folder = TRY(files::join_archive_entry(installation, place));

@@ -84,11 +84,11 @@ Result<> activate(Store& store, const Standing& before, const Path& payload, lib
     library::Entry entry;
     const Path root = version.root;
     const auto check = [&](Core& core) -> Result<> {
-        const Standing now = TRY(look(core));
-        if (now.game_folder != before.game_folder || now.entry->executable != before.entry->executable ||
-            now.entry->testing || now.is_offline)
+        const Standing after = TRY(look(core));
+        if (after.game_folder != before.game_folder || after.entry->now.executable != before.entry->now.executable ||
+            after.entry->testing || after.is_offline)
             return fail("OpenTTD or its settings changed during the download. Reopen Release channel and try again.");
-        entry = *now.entry;
+        entry = *after.entry;
         entry.testing = library::TestingInstallation{std::move(version)};
         return {};
     };

@@ -29,7 +29,7 @@ struct Game : Profile {
         library::InstalledVersion stable = install_openttd(games / "release-1", {{"readme.txt", "1"}});
         REQUIRE(put_game(*core->library, "openttd", {{stable, {}}}));
         library::Entry entry = *core->library->find("openttd");
-        entry.arguments = {"-h"};
+        entry.now.arguments = {"-h"};
         entry.testing = {{install_openttd(root, {{"data/readme.txt", "2"}}, true)}};
         REQUIRE(library::put_library_entry(*core->library, entry));
     }
@@ -49,15 +49,15 @@ struct Game : Profile {
 
 TEST_CASE("Play opens the channel of OpenTTD that the player chose") {
     Game game;
-    CHECK(game.start()->executable == game.games / "release-1/openttd.exe");
+    CHECK(game.start()->now.executable == game.games / "release-1/openttd.exe");
     CHECK(game.change("use-testing") == R"("Testing will open from Play and Windows shortcuts.")");
     const auto started = game.start().value();
-    CHECK(started.executable == game.root / "openttd.exe");
+    CHECK(started.now.executable == game.root / "openttd.exe");
     const auto settings = game.folder / "application-profiles/openttd-testing";
-    CHECK(started.working_directory == settings);
-    CHECK(started.arguments[0] == "-X");
-    CHECK(started.arguments[2].ends_with("openttd.cfg"));
-    CHECK(started.managed->current.root == game.root);
+    CHECK(started.now.working_directory == settings);
+    CHECK(started.now.arguments[0] == "-X");
+    CHECK(started.now.arguments[2].ends_with("openttd.cfg"));
+    CHECK(started.now.managed->current.root == game.root);
 
     std::filesystem::create_directories(settings / "openttd.cfg");
     CHECK(game.start().error().text ==
@@ -68,7 +68,7 @@ TEST_CASE("Play opens the channel of OpenTTD that the player chose") {
     write_text(game.root / "openttd.exe", windows_program("other"));
     CHECK(game.start().error().text == "The Testing executable changed. Use Stable or reinstall Testing.");
     CHECK(game.change("use-stable") == R"("Stable will open from Play and Windows shortcuts.")");
-    CHECK(game.start()->arguments == std::vector<std::string>{"-h"});
+    CHECK(game.start()->now.arguments == std::vector<std::string>{"-h"});
 
     write_text(game.root / "save.sav", "");
     CHECK(game.change("remove-testing") == R"("Testing was removed. Its saves and settings are kept on this PC.")");

@@ -15,11 +15,11 @@ std::string pack(std::string name, std::string local_name) {
 // OpenTTD is installed, and the player has documents.
 struct Game : Profile {
     const files::Path root = folder / "games/openttd/release-1", documents = folder / "Documents";
-    library::Entry entry{.game_id = "openttd", .executable = root / "openttd.exe", .sha256 = "1"};
+    library::Entry entry{.game_id = "openttd", .now = {.executable = root / "openttd.exe", .sha256 = "1"}};
     Documents known{documents, {}};
 
     Game() {
-        entry.managed = {install_openttd(root, {{"lang/german.lng", pack("German", "Deutsch")},
+        entry.now.managed = {install_openttd(root, {{"lang/german.lng", pack("German", "Deutsch")},
                                                 {"lang/english.lng", pack("English (UK)", "English (UK)")},
                                                 {"lang/old-norse.lng", pack("Old Norse", "Norrœnt")},
                                                 {"lang/broken.lng", "LANG"},
@@ -81,7 +81,7 @@ TEST_CASE("the player chooses among the languages that OpenTTD brought") {
     write_text(game.root / "lang/german.lng", pack("German", "Deutsche"));
     write_text(game.root / "lang/english.lng", "");
     CHECK(game.refusal() == "No verified OpenTTD language packs are installed. Repair the game and try again.");
-    game.entry.managed->current.digest = "0";
+    game.entry.now.managed->current.digest = "0";
     CHECK(game.refusal() == "The selected OpenTTD package fingerprint changed.");
 }
 
@@ -92,27 +92,27 @@ TEST_CASE("the launcher finds the settings that OpenTTD will read") {
     CHECK(game.reads(personal));
     CHECK(game.reads(game.documents / "OpenTTD/content_download/openttd.cfg"));
     CHECK(game.reads(beside));
-    game.entry.arguments = {"-X"};
+    game.entry.now.arguments = {"-X"};
     CHECK_FALSE(game.reads(personal));
     CHECK(game.reads(beside));
     for (std::vector<std::string> arguments : {std::vector<std::string>{"-Xc", own}, {"-g", "-x", "-c" + own.string()},
                                                {"-c", "other.cfg", "-Q", "-c", "Z:" + own.string()}}) {
-        game.entry.arguments = arguments;
+        game.entry.now.arguments = arguments;
         CHECK(game.reads(own));
     }
-    game.entry.arguments = {};
-    game.entry.working_directory = game.documents;            // which has its folder OpenTTD: the game goes there first
+    game.entry.now.arguments = {};
+    game.entry.now.working_directory = game.documents;        // which has its folder OpenTTD: the game goes there first
     CHECK_FALSE(game.reads(game.documents / "openttd.cfg"));
 
     for (std::vector<std::string> arguments :
          {std::vector<std::string>{"save.sav"}, {"-c"}, {"-g", ""}, {"-"}, {"-y"}, {"--help"}}) {
-        game.entry.arguments = arguments;
+        game.entry.now.arguments = arguments;
         CHECK(game.refusal().starts_with("OpenTTD has unrecognized or incomplete launch arguments."));
     }
-    game.entry.arguments = {"-c", "settings.ini"};
+    game.entry.now.arguments = {"-c", "settings.ini"};
     CHECK(game.refusal().starts_with("OpenTTD uses a custom configuration with a different extension."));
-    game.entry.working_directory = game.root;
-    game.entry.arguments = {"-c", "package.cfg"};
+    game.entry.now.working_directory = game.root;
+    game.entry.now.arguments = {"-c", "package.cfg"};
     CHECK(change_language(game.store, game.entry, "", read_languages(game.entry, game.known)->revision, game.known)
               .error().text ==
           "This OpenTTD settings file is owned by the installed package. Change the language in the game.");
