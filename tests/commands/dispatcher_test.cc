@@ -9,9 +9,7 @@ using namespace commands;
 namespace {
 
 struct Player : Account {
-    std::string_view phase() override { return "signed-in"; }
-    bool may_play_offline() override { return false; }
-    bool has_identity() override { return false; }
+    bool has(Needs wanted) override { return wanted == Needs::signed_in; }
 };
 
 struct Journal { std::string text; std::promise<void> opened; };

@@ -46,8 +46,8 @@ function SignInForm() {
     );
 }
 
-/// What the core says when offline mode is on and nobody is remembered. To a newcomer it would sound like a fault.
-const known = 'Sign in online with Remember me to use your installed games after restarting offline.';
+/// The refusal when offline mode is on and nobody is remembered. To a newcomer it would sound like a fault.
+const newcomer = 'nobody_remembered';
 
 const hasBeenHere = () => !!memory.read('has signed in');
 export function noteSignIn() {
@@ -78,7 +78,7 @@ function Phase({now}: {now: Account | null}) {
                         {isHere.value ? 'Your session has ended. Sign in to go on.'
                             : 'Ports, engines, emulators and browser games: found, installed and kept up to date.'}
                     </p>
-                    {now.error && (now.error !== known || hasBeenHere()) && <p role="alert">{now.error}</p>}
+                    {now.error && (now.errorCode !== newcomer || hasBeenHere()) && <p role="alert">{now.error}</p>}
                     <SignInForm />
                 </>
             );

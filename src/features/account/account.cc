@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "base/text.h"
 #include "base/uuid.h"
+#include "commands/command.h"
 #include "preferences/document.h"
 #include "preferences/online.h"
 
@@ -17,6 +18,7 @@ constinit const json::Record AccountStatus::table = {"AccountStatus", json::stri
     json::required("remembered", &AccountStatus::remembered),
     json::required("pending", &AccountStatus::pending),
     json::required("error", &AccountStatus::error),
+    json::required("errorCode", &AccountStatus::error_code).unless_empty(),
     json::required("awaitsService", &AccountStatus::awaits_service)}};
 
 namespace {
@@ -24,8 +26,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto renewal_window = 300s, longest_pause = 240s;
-constexpr const char* no_receipt =
-    "Sign in online with Remember me to use your installed games after restarting offline.";
 
 bool is_usable(const Remembered& account) {
     return is_token(account.refresh_token) && is_account_key(account.account_key) &&
@@ -68,7 +68,8 @@ Result<AccountStatus> Account::account_status() {
     auto core = TRY(store.lock());
     auto account = TRY(state.lock());
     AccountStatus status{.phase = phase_of(*core, *account), .pending = account->is_in_browser(),
-                         .error = account->error, .awaits_service = account->awaited.has_value()};
+                         .awaits_service = account->awaited.has_value()};
+    if (account->error) status.error = account->error->text, status.error_code = account->error->code;
     if (status.phase == Phase::signed_in) {
         const AccountSession& session = *core->sessions->account;
         status.account_key = session.account_key;
@@ -280,7 +281,9 @@ void Account::check_remembered_account() {
         State& now = **held;
         if (is_good) now.receipt = files.load_offline_receipt(**account, now_unix_ms());
         if (is_offline) {
-            if (!now.receipt) now.error = no_receipt;
+            if (!now.receipt)
+                now.error = {"Sign in online with Remember me to use your installed games after restarting offline.",
+                             "nobody_remembered"};
         } else if (is_good) {
             now.awaited = {**account};
         } else if (!is_nobody) {
@@ -465,21 +468,15 @@ std::optional<Account::SaveAccount> Account::current_save_account(const Core& co
 
 // --- What the gate asks
 
-std::string_view Account::phase() {
-    const auto text_of = [](Phase phase) { return json::names<Phase>[static_cast<std::size_t>(phase)].text; };
-    if (SleeplessClock::now() < signed_in_until.load()) return text_of(Phase::signed_in);
-    auto status = account_status();
-    return status ? text_of(status->phase) : "";
-}
-
-bool Account::may_play_offline() {
-    auto core = store.lock();
-    return core && check_offline_play(**core);
-}
-
-bool Account::has_identity() {
-    const auto now = phase();
-    return now == "signed-in" || now == "offline";
+bool Account::has(commands::Needs wanted) {
+    using enum commands::Needs;
+    if (wanted == offline_play) {
+        const auto core = store.lock();
+        return core && check_offline_play(**core);
+    }
+    if (wanted == nothing || SleeplessClock::now() < signed_in_until.load()) return true;
+    const auto status = account_status();
+    return status && (status->phase == Phase::signed_in || (wanted != signed_in && status->phase == Phase::offline));
 }
 
 }

@@ -18,6 +18,7 @@ struct AccountStatus {
     bool remembered = false;
     bool pending = false;                                     // a browser is expected back
     std::optional<std::string> error;
+    std::string error_code;
     bool awaits_service = false;                              // signs in by itself once that answers
     static const json::Record table;
 };
@@ -63,9 +64,7 @@ public:
     };
     std::optional<SaveAccount> current_save_account(const Core& core);
 
-    std::string_view phase() override;
-    bool may_play_offline() override;
-    bool has_identity() override;
+    bool has(commands::Needs wanted) override;
 
 private:
     using Phase = AccountStatus::Phase;
@@ -86,7 +85,7 @@ private:
         std::optional<SignIn> under_way;
         std::optional<Awaited> awaited;
         std::optional<OfflineReceipt> receipt;
-        std::optional<std::string> error;
+        std::optional<Error> error;
         bool is_in_browser() const { return under_way && !under_way->link.empty(); }
     };
     Phase phase_of(const Core& core, const State& account) const;

@@ -1,5 +1,6 @@
 #include "overlay/overlay.h"
 #include "account/session.h"
+#include "commands/command.h"
 #include "overlay/placement.h"
 #include "shell/configuration.h"
 #include "store/state_files.h"
@@ -90,7 +91,7 @@ Result<> Overlay::toggle(bool preview) {
     auto open = shell.window(window);
     if (open && open->focused) return close();
     const auto front = desktop.front();
-    if (account.phase() != "signed-in") return fail("Sign in to Tolvu before opening the overlay.");
+    if (!account.has(commands::Needs::signed_in)) return fail("Sign in to Tolvu before opening the overlay.");
     TRY(check_online("Sign in to Tolvu and enable online features before opening the overlay."));
     if (!preview) return open_over_game(front, open);
     if (open && open->holds_input) shell.destroy(window), open.reset();       // it shows above its game only
@@ -334,7 +335,7 @@ Result<Status> Overlay::status() {
 Result<Status> Overlay::arm_window() {
     if (!TRY(state.read([](const State& now) { return now.registered; })))
         return fail("Enable the overlay shortcut before attaching a game window.");
-    if (account.phase() != "signed-in") return fail("Sign in to Tolvu before attaching a game.");
+    if (!account.has(commands::Needs::signed_in)) return fail("Sign in to Tolvu before attaching a game.");
     constexpr const char* offline = "Sign in to Tolvu and enable online features before attaching a game.";
     if (!check_online(offline)) return fail(offline);
     {

@@ -16,6 +16,7 @@
 using namespace account;
 using namespace std::chrono_literals;
 using support::LocalService, support::Reply, support::browse;
+using commands::Needs;
 using Fault = Reply::Fault;
 using Phase = AccountStatus::Phase;
 
@@ -93,7 +94,7 @@ TEST_CASE("a player signs in, is still signed in after a restart, and signs out 
         CHECK(status.remembered);
         CHECK_FALSE(status.error);
         CHECK(player.tells_account("\"" + *status.account_key + "\""));
-        CHECK(player.account.phase() == "signed-in");
+        CHECK(player.account.has(Needs::signed_in));
         token = community_caller(player.store)->token.value();
         CHECK(player.connection.identity().connection_tag == session_tag(token));
     }
@@ -116,7 +117,7 @@ TEST_CASE("a player signs in, is still signed in after a restart, and signs out 
 TEST_CASE("a remembered account plays offline for a while, and only in offline mode") {
     TemporaryFolder outside, folder;
     LocalService service({outside.path});
-    auto may_play = [](Player& player) { return player.account.may_play_offline(); };
+    auto may_play = [](Player& player) { return player.account.has(Needs::offline_play); };
     {
         Player player(service, folder);
         player.sign_in();
@@ -325,7 +326,7 @@ TEST_CASE("who goes offline while a renewal hangs plays on, also after a restart
         ClocksAhead later(1h);
         CHECK(player.status().phase == Phase::offline);
         CHECK_FALSE(player.status().error);
-        CHECK(player.account.may_play_offline());
+        CHECK(player.account.has(Needs::offline_play));
     }
     CHECK(service.asked("POST /api/native/revoke").empty());
     Player player(service, folder);
@@ -405,14 +406,14 @@ TEST_CASE("while the service does not answer as it should, a remembered player p
             if (!has_receipt) std::filesystem::remove(receipt);
             player.account.check_remembered_account();
             CHECK(player.status().phase == Phase::checking);
-            CHECK_FALSE(player.account.may_play_offline());
+            CHECK_FALSE(player.account.has(Needs::offline_play));
             {
                 ClocksAhead later(3s);                        // a network that comes by then has kept nobody waiting
                 const auto status = player.status();
                 CHECK(status.phase == (has_receipt ? Phase::offline : Phase::error));
                 CHECK(status.error == (has_receipt ? std::nullopt : std::optional<std::string>(reason)));
                 CHECK(status.awaits_service);
-                CHECK(player.account.may_play_offline() == has_receipt);
+                CHECK(player.account.has(Needs::offline_play) == has_receipt);
                 CHECK(player.account.go_online().has_value() == !has_receipt);
             }
             CHECK(service.asked(renew).size() == asked + (what == renew ? has_receipt ? 2 : 4 : 0));
@@ -424,7 +425,7 @@ TEST_CASE("while the service does not answer as it should, a remembered player p
             player.account.renew_session_if_due();
             CHECK(player.status().phase == Phase::signed_in);
             CHECK_FALSE(player.status().awaits_service);
-            CHECK_FALSE(player.account.may_play_offline());
+            CHECK_FALSE(player.account.has(Needs::offline_play));
         }
         CHECK(service.asked("POST /api/native/revoke").empty());
     }
@@ -480,7 +481,7 @@ TEST_CASE("going online renews the remembered sign-in, and leaves the browser to
     player.account.check_remembered_account();
     service.script("POST /api/native/token", {401, "{}"});
     CHECK(player.account.go_online()->phase == Phase::error);
-    CHECK_FALSE(player.account.may_play_offline());
+    CHECK_FALSE(player.account.has(Needs::offline_play));
 }
 
 TEST_CASE("who signs out while the service is away leaves nothing that signs in later") {
