@@ -20,7 +20,8 @@ Result<files::File> lock_file(const Path& path) {
     TRY(inspect_file(path));
     auto lock = files::lock(path);
     if (lock) return std::move(*lock);
-    return fail(lock.error() == std::errc::operation_would_block ? change_in_progress : change_unfinished);
+    if (lock.error() != std::errc::operation_would_block) return fail(change_unfinished);
+    return fail("Another Workshop change is in progress. Retry shortly.", change_in_progress);
 }
 
 Result<bool> is_there(const Path& path) { return TRY(inspect_file(path)).has_value(); }
@@ -50,7 +51,7 @@ Result<files::File> lock_activation(const Path& mods) {
     const auto latest = steady_now() + std::chrono::seconds(2);
     for (Bell nobody;; nobody.wait({}, std::chrono::milliseconds(10))) {
         auto lock = lock_file(path);
-        if (lock || lock.error().text != change_in_progress || steady_now() > latest) return lock;
+        if (lock || lock.error().code != change_in_progress || steady_now() > latest) return lock;
     }
 }
 

@@ -46,7 +46,7 @@ inline constexpr char files_conflict[] =
     "A local file conflicts with this Workshop pack. Tolvu preserved the local files.";
 inline constexpr char change_unfinished[] =
     "The Workshop change could not finish. Close anything using the pack and retry.";
-inline constexpr char change_in_progress[] = "Another Workshop change is in progress. Retry shortly.";
+inline constexpr char change_in_progress[] = "change_in_progress";             // the refusal's code
 // The pages know these two by heart (`library/mods.ts`): they are stored too, without a code.
 inline constexpr char no_local_folder[] = "The game's local folder is unavailable.";
 inline constexpr char paused_by_settings[] = "downloads are paused by your launcher settings.";  // behind whose they are

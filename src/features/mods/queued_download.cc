@@ -64,7 +64,7 @@ Result<> run_queued_mod_download(ModChange& change, const Mod& mod, bool repair)
     }
     const auto& [error, needed] = installed.error();
     const std::string message = workshop::held_message(error);
-    const bool is_others_turn = error.text == mod_folder::change_in_progress;
+    const bool is_others_turn = error.code == mod_folder::change_in_progress;
     if (is_given_up(change) || is_others_turn) return fail(message);
     TRY(ensure_may_come(change, mod));
     note_failure(entry, message);

@@ -131,7 +131,7 @@ Result<LockedSubscriptions> open_subscriptions(const Folders& folders) {
     TRY(find_state_file(path));
     auto lock = files::lock(path);
     if (!lock && lock.error() == std::errc::operation_would_block)
-        return fail(subscriptions_busy);
+        return fail("A Workshop change is in progress. Retry shortly.", subscriptions_busy);
     if (!lock) return fail("Could not open the Workshop subscriptions file.");
     auto subscriptions = TRY(read_subscriptions(data_folder));
     auto holds = TRY(read_version_holds(data_folder));

@@ -40,7 +40,7 @@ using VersionHolds = std::map<std::string, std::string, std::less<>>;         //
 inline constexpr char invalid_subscriptions[] =
     "The local Workshop subscriptions file is invalid. Keep it before repairing the profile.";
 
-inline constexpr char subscriptions_busy[] = "A Workshop change is in progress. Retry shortly.";
+inline constexpr char subscriptions_busy[] = "subscriptions_busy";              // the refusal's code
 
 // Whether the file is there. Links and all else that is no plain file are refused.
 Result<bool> find_state_file(const Path& path);

@@ -27,7 +27,7 @@ template <class Open> auto open_in_turn(Store& store, Open open) -> decltype(ope
     for (Bell nobody;; nobody.wait({}, std::chrono::milliseconds(10))) {
         const bool makes_way = end_upkeep(store);
         auto state = open(folders);
-        if (state || state.error().text != subscriptions_busy || steady_now() > latest) return state;
+        if (state || state.error().code != subscriptions_busy || steady_now() > latest) return state;
         if (!makes_way && !end_upkeep(store)) return state;
     }
 }

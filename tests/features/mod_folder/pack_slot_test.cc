@@ -197,11 +197,11 @@ TEST_CASE("slots have strict names, lie in plain folders and serve one at a time
     CHECK(open(mods.folder / "link", listing, "rtz") == files_conflict);
 
     const PackSlot slot = mods.slot();
-    CHECK(open(mods.folder.path, listing, "rtz") == change_in_progress);
+    CHECK(open(mods.folder.path, listing, "rtz") == "Another Workshop change is in progress. Retry shortly.");
     CHECK_FALSE(is_current(mods.folder.path, listing, mods.first));
     const auto activation = slot.lock_activation();
     REQUIRE(activation);
-    CHECK(told(lock_activation(mods.folder.path)) == change_in_progress);
+    CHECK(told(lock_activation(mods.folder.path)) == "Another Workshop change is in progress. Retry shortly.");
 }
 
 TEST_CASE("an install that waits can be cancelled for the version that is there") {

@@ -360,7 +360,7 @@ TEST_CASE("while somebody else changes the game's mods, one that comes has to wa
     {
         std::filesystem::create_directories(player.mods);
         const auto others = mod_folder::lock_activation(player.mods);
-        CHECK(player.act(sky, "subscribe") == std::string("! ") + mod_folder::change_in_progress);
+        CHECK(player.act(sky, "subscribe") == "! Another Workshop change is in progress. Retry shortly.");
     }
     CHECK(player.standing(sky) == "subscribed - queued -");
     player.look();

@@ -300,7 +300,8 @@ TEST_CASE("a pack waits a minute for one who changes the game's mods") {
     REQUIRE(home.install(pack) == json::compact(pack));
     {
         const auto folder = lock_activation(home.mods);
-        CHECK(home.unsubscribe() == std::string("! Unsubscribe is saved and will retry. ") + change_in_progress);
+        CHECK(home.unsubscribe() == "! Unsubscribe is saved and will retry. "
+                                    "Another Workshop change is in progress. Retry shortly.");
     }
     CHECK(home.subscription().status == Status::game_busy);
     const ClocksAhead later(std::chrono::seconds(61));
