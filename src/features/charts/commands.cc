@@ -1,13 +1,15 @@
 #include "charts/requests.h"
+#include "json/named.h"
 #include "preferences/online.h"
 
 namespace charts {
 namespace {
 
 Result<json::Value> chart_request(Store& store, net::Client& client, Cache& cache, std::stop_token stop,
-                                  std::string action, std::string kind, std::string period,
+                                  json::Named<View> view, std::string kind, std::string period,
                                   std::optional<std::string> snapshot) {
-    return request_chart(client, cache, TRY(is_offline(store)), action, {kind, period, snapshot}, std::move(stop));
+    if (!view) return fail("Charts support public read-only views.");
+    return request_chart(client, cache, TRY(is_offline(store)), *view, {kind, period, snapshot}, std::move(stop));
 }
 
 Result<std::string> chart_thumbnail(Store& store, net::Client& client, std::stop_token stop, std::string thumbnail) {

@@ -17,10 +17,11 @@ struct Failure {
     bool may_use_saved = false;                               // a saved copy can stand in
 };
 
-std::string address_of(const net::Client& client, std::string_view action, const Choice& wanted) {
+std::string address_of(const net::Client& client, View view, const Choice& wanted) {
     std::vector<std::pair<std::string, std::string>> query = {{"kind", wanted.kind}, {"period", wanted.period}};
     if (wanted.snapshot) query.emplace_back("snapshot", *wanted.snapshot);
-    return client.endpoints().community + "/api/charts/" + std::string(action) + "?" + encode_form(query);
+    const std::string_view name = json::names<View>[std::size_t(view)].text;
+    return client.endpoints().community + "/api/charts/" + std::string(name) + "?" + encode_form(query);
 }
 
 // Charts are for everybody: nobody's session goes out.
@@ -48,9 +49,8 @@ std::expected<Value, Failure> fetch(net::Client& client, std::string address, ne
 }
 
 // Checks what came, and keeps a chart for later.
-Result<> take_in(Cache& cache, std::string_view action, const Choice& wanted, const net::Endpoints& endpoints,
-                 Value& answer) {
-    if (action == "history") {
+Result<> take_in(Cache& cache, View view, const Choice& wanted, const net::Endpoints& endpoints, Value& answer) {
+    if (view == View::history) {
         const auto* days = answer.find<json::Array>("items");
         if (!days || days->size() > most_days) return fail("The chart date list is unavailable.");
         return {};
@@ -75,20 +75,19 @@ Value with_transport(Value answer, const char* mode) {
 
 }
 
-Result<Value> request_chart(net::Client& client, Cache& cache, bool is_offline, std::string_view action,
-                            const Choice& wanted, std::stop_token stop) {
-    if (!is_one_of(action, {"history", "document"})) return fail("Charts support public read-only views.");
+Result<Value> request_chart(net::Client& client, Cache& cache, bool is_offline, View view, const Choice& wanted,
+                            std::stop_token stop) {
     TRY(validate_choice(wanted));
-    Result<Value> saved = action == "history" ? cache.history(wanted) : cache.chart(wanted);
+    Result<Value> saved = view == View::history ? cache.history(wanted) : cache.chart(wanted);
     if (is_offline) return with_transport(TRY(std::move(saved)), "cached");
 
     const net::Seconds patience = has_content(saved) ? patience_with_copy : net::Seconds();
-    auto answer = fetch(client, address_of(client, action, wanted), patience, std::move(stop));
+    auto answer = fetch(client, address_of(client, view, wanted), patience, std::move(stop));
     if (!answer) {
         if (answer.error().may_use_saved && saved) return with_transport(std::move(*saved), "cached");
         return fail(answer.error().message);
     }
-    TRY(take_in(cache, action, wanted, client.endpoints(), *answer));
+    TRY(take_in(cache, view, wanted, client.endpoints(), *answer));
     return with_transport(std::move(*answer), "online");
 }
 

@@ -91,7 +91,7 @@ Result<SyncStatus> adopt(Core& core, const CloudLayout& cloud) {
 // One comparison of both sides, and what follows from it.
 struct Comparison {
     PageCall& call;
-    std::string_view action;
+    SyncAction action;
     const CloudLayout* base;                                  // in which both last agreed, if they ever did
     const CloudLayout& cloud;
 
@@ -105,7 +105,7 @@ struct Comparison {
 };
 
 Result<SyncStatus> Comparison::upload(const Layout& own) const {
-    const bool is_auto = action == "auto";
+    const bool is_auto = action == SyncAction::go_on;
     const auto pushed = push_cloud_layout(call, is_auto ? *base : cloud, own);
     if (!pushed &&
         is_one_of(pushed.error().code, {"library_sync_changed", "library_sync_conflict", "library_sync_replaced"}))
@@ -134,12 +134,12 @@ Result<SyncStatus> Comparison::meet_other_change() const {
     return ask_for_review(**core, *base, *latest);
 }
 
-Result<CloudLayout> look_at_cloud(PageCall& call, std::string_view action, const SyncRecord& record) {
-    const auto key = action == "auto" ? record.active->stamp.account_key : TRY(fetch_sync_account(call));
+Result<CloudLayout> look_at_cloud(PageCall& call, SyncAction action, const SyncRecord& record) {
+    const auto key = action == SyncAction::go_on ? record.active->stamp.account_key : TRY(fetch_sync_account(call));
     return fetch_cloud_layout(call, key, record.active);
 }
 
-Result<SyncStatus> compare(PageCall& call, std::string_view action, const SyncRecord& record,
+Result<SyncStatus> compare(PageCall& call, SyncAction action, const SyncRecord& record,
                            const std::optional<Stamp>& expected) {
     const auto cloud = look_at_cloud(call, action, record);
     auto locked = TRY(lock_again(call));
@@ -148,14 +148,14 @@ Result<SyncStatus> compare(PageCall& call, std::string_view action, const SyncRe
     if (!cloud) {
         const std::string& code = cloud.error().code;
         if (code == sync_disabled) return SyncStatus{.state = SyncState::unavailable};
-        if (code != "account_changed" || action != "auto") return std::unexpected(cloud.error());
+        if (code != "account_changed" || action != SyncAction::go_on) return std::unexpected(cloud.error());
         TRY(write_sync_record(core, {}));
         return SyncStatus();
     }
 
     const bool is_same_account = record.active && record.active->stamp.account_key == cloud->stamp.account_key;
     const CloudLayout* base = is_same_account ? &*record.active : nullptr;
-    const bool is_chosen = is_one_of(action, {"use-cloud", "use-device"});
+    const bool is_chosen = action == SyncAction::use_cloud || action == SyncAction::use_device;
     if (base && !is_chosen) {
         if (base->stamp.generation != cloud->stamp.generation) return stop_following(core, *cloud);
         if (record.needs_review) return status_of(SyncState::conflict, true, *cloud);
@@ -165,35 +165,33 @@ Result<SyncStatus> compare(PageCall& call, std::string_view action, const SyncRe
         }
     }
     if (record.active && !base) TRY(write_sync_record(core, {}));
-    if (action == "inspect") return status_of(base ? SyncState::on : SyncState::off, base, *cloud);
+    if (action == SyncAction::inspect) return status_of(base ? SyncState::on : SyncState::off, base, *cloud);
     if (is_chosen && expected != cloud->stamp) return status_of(SyncState::changed, base, *cloud);
-    if (action == "use-cloud")
+    if (action == SyncAction::use_cloud)
         return cloud->layout ? adopt(core, *cloud) : status_of(SyncState::changed, base, *cloud);
 
     const Comparison both{call, action, base, *cloud};
     const Layout own = TRY(both.own_layout(core));
-    if (action == "auto" && own == base->layout)
+    if (action == SyncAction::go_on && own == base->layout)
         return *base == *cloud ? status_of(SyncState::on, true, *cloud) : adopt(core, *cloud);
     TRY(apply_portable_layout(core.preferences->document(), own));       // what no other computer could take stays here
-    if (action == "auto") TRY(write_sync_record(core, {*base, false, digest_of(own)}));
+    if (action == SyncAction::go_on) TRY(write_sync_record(core, {*base, false, digest_of(own)}));
     locked->release();
     return both.upload(own);
 }
 
 }
 
-Result<SyncStatus> run_library_sync(Store& store, net::Client& client, SyncLock& lock, const std::string& action,
+Result<SyncStatus> run_library_sync(Store& store, net::Client& client, SyncLock& lock, SyncAction action,
                                     const std::optional<Stamp>& expected) {
     const auto turn = TRY(lock.take());
-    if (!is_one_of(action, {"auto", "pause", "inspect", "use-cloud", "use-device"}))
-        return fail("Unknown library sync action.");
     auto core = TRY(store.lock());
-    if (action == "pause") {                                  // also when the record cannot be read
+    if (action == SyncAction::pause) {                        // also when the record cannot be read
         TRY(write_sync_record(*core, {}));
         return SyncStatus();
     }
     const auto record = TRY(read_sync_record(*core));
-    if (action == "auto" && !record.active) return SyncStatus();
+    if (action == SyncAction::go_on && !record.active) return SyncStatus();
     if (core->preferences->is_offline())
         return SyncStatus{.state = SyncState::offline, .active = record.active.has_value()};
     const auto caller = live_caller(*core);

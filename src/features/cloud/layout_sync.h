@@ -37,9 +37,10 @@ struct SyncStatus {
     static const json::Record table;
 };
 
-// "auto" goes on where sync is on; "pause" turns it off here; "inspect" only looks. "use-cloud" and "use-device" turn
-// it on with one side's layout, as long as the account's copy is still what the player saw.
-Result<SyncStatus> run_library_sync(Store& store, net::Client& client, SyncLock& lock, const std::string& action,
+// `go_on` is for where sync is on; `pause` turns it off here. `use_cloud` and `use_device` turn it on with one side's
+// layout, as long as the account's copy is still what the player saw.
+enum class SyncAction : std::uint8_t { go_on, pause, inspect, use_cloud, use_device };
+Result<SyncStatus> run_library_sync(Store& store, net::Client& client, SyncLock& lock, SyncAction action,
                                     const std::optional<Stamp>& expected = {});
 
 // Whether this computer shows the collection exactly as the account's copy has it.
@@ -49,3 +50,5 @@ Result<bool> verify_collection_handoff(Store& store, net::Client& client, const 
 
 template <> inline constexpr json::Spelling json::names<cloud::SyncState>[] = {
     "off", "on", "offline", "signed-out", "unavailable", "cleared", "conflict", "changed"};
+template <> inline constexpr json::Spelling json::names<cloud::SyncAction>[] = {
+    "auto", "pause", "inspect", "use-cloud", "use-device"};

@@ -2,6 +2,7 @@
 #include "catalogue/games.h"
 #include "core/core.h"
 #include "discovery/queue.h"
+#include "json/named.h"
 #include "library/document.h"
 #include "preferences/discovery.h"
 #include "preferences/document.h"
@@ -40,15 +41,17 @@ GameIds library_of(const Core& core) {
 }
 
 // A new queue can bring along which projects carry the excluded tags by now.
-Result<> discovery_action(Core& core, string action, optional<string> game, optional<string> expected_owner,
-                          optional<Names> refreshed_tags, optional<GameIds> tag_excluded_projects) {
+Result<> discovery_action(Core& core, json::Named<Action> action, optional<string> game,
+                          optional<string> expected_owner, optional<Names> refreshed_tags,
+                          optional<GameIds> tag_excluded_projects) {
     return change(core, expected_owner, [&](PreferencesDocument& document) -> Result<> {
-        const bool refreshes = refreshed_tags && tag_excluded_projects && action == "start" &&
+        const bool refreshes = refreshed_tags && tag_excluded_projects && action == Action::start &&
                                refreshed_tags == document.discovery.excluded_tags;
         if (!refreshes && (refreshed_tags || tag_excluded_projects))
             return fail("Discovery tag preferences changed. Reopen the queue.");
         if (refreshes) TRY(exclude_tags(document.discovery, *refreshed_tags, *tag_excluded_projects));
-        return apply_action(document, library_of(core), action, game);
+        if (!action) return fail("Unknown discovery action.");
+        return apply_action(document, library_of(core), *action, game);
     });
 }
 

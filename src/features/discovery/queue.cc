@@ -1,6 +1,5 @@
 #include "discovery/queue.h"
 #include "base/clock.h"
-#include "base/text.h"
 #include "catalogue/games.h"
 #include "preferences/discovery.h"
 #include "preferences/games.h"
@@ -50,16 +49,16 @@ Result<> go_back(Discovery& record) {
 }
 
 // Leaves the current game, which the page must name unless it only goes on.
-Result<> go_on(PreferencesDocument& document, std::string_view action, const std::optional<std::string>& game) {
+Result<> go_on(PreferencesDocument& document, Action action, const std::optional<std::string>& game) {
     Discovery& record = document.discovery;
     if (record.cursor >= record.queue.size()) return fail("This discovery queue is complete.");
     const std::string& current = record.queue[record.cursor];
-    if (game ? *game != current : action != "next")
+    if (game ? *game != current : action != Action::next)
         return fail("The discovery queue has moved. Open the current game to continue.");
 
-    if (action == "ignore") document.games[current].ignored = true;
-    if (action == "follow") document.games[current].followed = true;
-    if (action == "wishlist") preferences::wish_for(document, current);
+    if (action == Action::ignore) document.games[current].ignored = true;
+    if (action == Action::follow) document.games[current].followed = true;
+    if (action == Action::wishlist) preferences::wish_for(document, current);
     if (std::ranges::find(record.visited, current) == record.visited.end()) record.visited.push_back(current);
     ++record.cursor;
     return {};
@@ -88,15 +87,19 @@ void clear_history(Discovery& record) {
 
 }
 
-Result<> apply_action(PreferencesDocument& document, const GameIds& library, std::string_view action,
+Result<> apply_action(PreferencesDocument& document, const GameIds& library, Action action,
                       const std::optional<std::string>& game) {
-    if (action == "start") return start(document, library);
-    if (action == "back") return go_back(document.discovery);
-    if (is_one_of(action, {"next", "ignore", "follow", "wishlist"})) return go_on(document, action, game);
-    if (action == "restore") return restore(document, game);
-    if (action != "clear-history") return fail("Unknown discovery action.");
-    clear_history(document.discovery);
-    return {};
+    switch (action) {
+        case Action::start: return start(document, library);
+        case Action::back: return go_back(document.discovery);
+        case Action::next:
+        case Action::ignore:
+        case Action::follow:
+        case Action::wishlist: return go_on(document, action, game);
+        case Action::restore: return restore(document, game);
+        case Action::clear_history: break;
+    }
+    return clear_history(document.discovery), Result<>();
 }
 
 }

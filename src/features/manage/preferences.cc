@@ -1,6 +1,7 @@
 #include "base/base64.h"
 #include "base/text.h"
 #include "core/core.h"
+#include "json/named.h"
 #include "manage/known_games.h"
 #include "media/running_copies.h"
 #include "preferences/artwork.h"
@@ -20,9 +21,10 @@ Result<> set_game_preferences(Core& core, string id, GamePreferences value) {
     return store_game_preferences(*core.preferences, id, std::move(value));
 }
 
-Result<std::uint64_t> bulk_library_edit(Core& core, Names ids, string action, string value) {
+Result<std::uint64_t> bulk_library_edit(Core& core, Names ids, json::Named<BulkEdit> action, string value) {
     for (auto& id : ids) TRY(ensure_known_game(core, id));
-    return apply_bulk_library_edit(*core.preferences, ids, action, value);
+    if (!action) return fail("Unknown bulk library action.");
+    return apply_bulk_library_edit(*core.preferences, ids, *action, value);
 }
 
 Result<Collection> create_collection(Core& core, string name, string color) {

@@ -1,5 +1,13 @@
 #include "base/text.h"
+#include "json/named.h"
 #include "media/service.h"
+
+namespace media {
+enum class CacheAction : std::uint8_t { save, status, cancel, remove, unkeep, clear, summary };
+}
+
+template <> inline constexpr json::Spelling json::names<media::CacheAction>[] = {
+    "save", "status", "cancel", "remove", "unkeep", "clear", "summary"};
 
 namespace media {
 namespace {
@@ -20,23 +28,24 @@ struct CacheAnswer : std::variant<CopyStatus, CacheSummary, Released> {
 };
 constinit const json::Choice CacheAnswer::table = {"CacheAnswer", "", "", {}};
 
-Result<CacheAnswer> media_cache_request(shell::Shell& shell, State& media, string action, optional<string> hash) {
+Result<CacheAnswer> media_cache_request(shell::Shell& shell, State& media, json::Named<CacheAction> action,
+                                        optional<string> hash) {
+    using enum CacheAction;
     Service& service = *TRY(media.service());
-    const bool is_about_all = is_one_of(action, {"clear", "summary"});
+    const bool is_about_all = action == clear || action == summary;
     if (is_about_all && hash) return fail("This cache action does not accept a file path or hash.");
-    if (!is_about_all && !is_one_of(action, {"save", "status", "cancel", "remove", "unkeep"}))
-        return fail("Choose an available public media cache action.");
+    if (!action) return fail("Choose an available public media cache action.");
     if (!is_about_all && !(hash && is_sha256_text(*hash))) return fail("Choose a reviewed public media file.");
 
-    if (action == "save")
+    if (action == save)
         return service.save_media_copy(*hash, [&](const CopyStatus& status) {
             shell.emit("project-media-progress", json::compact(status));
         });
-    if (action == "unkeep") TRY(service.release_media_copy(*hash));
-    if (action == "cancel") TRY(service.cancel_media_download(*hash));
-    if (action == "remove") TRY(service.remove_media_copy(*hash));
-    if (action == "clear") TRY(service.clear_media_cache());
-    if (action == "unkeep") return Released();
+    if (action == unkeep) TRY(service.release_media_copy(*hash));
+    if (action == cancel) TRY(service.cancel_media_download(*hash));
+    if (action == remove) TRY(service.remove_media_copy(*hash));
+    if (action == clear) TRY(service.clear_media_cache());
+    if (action == unkeep) return Released();
     if (is_about_all) return service.media_cache_summary();
     return service.media_copy_status(*hash);
 }

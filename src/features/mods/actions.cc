@@ -1,5 +1,4 @@
 #include "mods/actions.h"
-#include "base/text.h"
 #include "mods/install.h"
 #include "mods/native_bundle.h"
 #include "mods/queued_download.h"
@@ -63,13 +62,10 @@ Result<> unsubscribe(ModChange& change, const Mod& mod) {
 
 }
 
-Result<> run_source_mod_action(ModChange& change, const Mod& mod, std::string_view action) {
-    if (!is_one_of(action, {"subscribe", "update", "repair", "unsubscribe"}) &&
-        !(mod.managed_native && action == "rollback"))
-        return fail("Unknown mod action.");
-    if (action == "unsubscribe") return unsubscribe(change, mod);
-    if (action == "rollback") return roll_back(change, mod);
-    const bool repair = action == "repair";
+Result<> run_source_mod_action(ModChange& change, const Mod& mod, Action action) {
+    if (action == Action::unsubscribe) return unsubscribe(change, mod);
+    if (action == Action::rollback) return roll_back(change, mod);
+    const bool repair = action == Action::repair;
     if (repair && !mod.managed_native) TRY(make_room_for_repair(change, mod));
     return subscribe(change, mod, repair);
 }

@@ -1,3 +1,4 @@
+#include "json/named.h"
 #include "library/document.h"
 #include "mods/actions.h"
 #include "mods/community_catalogue.h"
@@ -52,7 +53,7 @@ Result<Registry> source_mod_snapshot(Store& store, ChangeLock& lock) {
 }
 
 Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, std::stop_token stop, std::string id,
-                           std::string action) {
+                           json::Named<Action> action) {
     const Reviewed reviewed;
     const Mod mod = TRY(find_supported_managed_mod(reviewed, id));
     const auto alone = lock.player.try_lock();
@@ -61,7 +62,8 @@ Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, 
     const files::Path folder = TRY(store.read([](const Core& core) { return core.data_folder; }));
     Registry registry = TRY(load_present_registry(store, reviewed, lock.subscriptions));
     ModChange change{store, client, reviewed, lock.subscriptions, std::move(stop), folder, std::move(registry)};
-    const auto done = run_source_mod_action(change, mod, action);
+    if (!action || (action == Action::rollback && !mod.managed_native)) return fail("Unknown mod action.");
+    const auto done = run_source_mod_action(change, mod, *action);
     if (!done) return fail(workshop::held_message(done.error()), done.error().code);
     return {};
 }

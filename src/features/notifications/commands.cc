@@ -1,4 +1,5 @@
 #include "core/core.h"
+#include "json/named.h"
 #include "notifications/history.h"
 
 using namespace commands;
@@ -6,8 +7,9 @@ using namespace commands;
 namespace notifications {
 namespace {
 
-Result<> notification_action(Core& core, std::string action, std::string id, std::optional<bool> enabled) {
-    return apply_notification_action(*core.notifications, action, id, enabled);
+Result<> notification_action(Core& core, json::Named<Action> action, std::string id, std::optional<bool> enabled) {
+    if (!action) return fail("Unknown notification action.");
+    return apply_notification_action(*core.notifications, *action, id, enabled);
 }
 
 constexpr Command rows[] = {

@@ -24,7 +24,10 @@ Result<> save_notification_history(State& state, History next);
 Result<> merge_notification_candidates(State& state, const std::vector<Candidate>& candidates);
 
 // What the player does with one notice, with all of them, or with a switch.
-Result<> apply_notification_action(State& state, std::string_view action, std::string_view id,
-                                   std::optional<bool> enabled);
+enum class Action : std::uint8_t { read, unread, dismiss, read_all, category };
+Result<> apply_notification_action(State& state, Action action, std::string_view id, std::optional<bool> enabled);
 
 }
+
+template <> inline constexpr json::Spelling json::names<notifications::Action>[] = {
+    "read", "unread", "dismiss", "read-all", "category"};

@@ -14,29 +14,29 @@ Result<bool> read_switch(std::string_view value, const char* refusal) {
     return value == "true";
 }
 
-Result<> edit(PreferencesDocument& document, const std::string& id, const std::string& action,
-              const std::string& value) {
+Result<> edit(PreferencesDocument& document, const std::string& id, BulkEdit change, const std::string& value) {
     GamePreferences& game = document.games[id];
-    if (action == "tag") {
-        game.tags.push_back(value);
-        game.tags = TRY(normalize_tags(game.tags));
-    } else if (action == "hidden") {
-        game.hidden = TRY(read_switch(value, "Choose a shelf visibility."));
-    } else if (action == "backlog") {
-        game.backlog = value;
-    } else if (action == "favorite") {
-        game.favorite = TRY(read_switch(value, "Choose a favourite state."));
-    } else if (action == "wishlist") {
-        if (TRY(read_switch(value, "Choose a wishlist state."))) {
-            wish_for(document, id);
-        } else {
+    switch (change) {
+        case BulkEdit::tag:
+            game.tags.push_back(value);
+            game.tags = TRY(normalize_tags(game.tags));
+            return {};
+        case BulkEdit::hidden:
+            game.hidden = TRY(read_switch(value, "Choose a shelf visibility."));
+            return {};
+        case BulkEdit::backlog:
+            game.backlog = value;
+            return {};
+        case BulkEdit::favorite:
+            game.favorite = TRY(read_switch(value, "Choose a favourite state."));
+            return {};
+        case BulkEdit::wishlist:
+            if (TRY(read_switch(value, "Choose a wishlist state."))) return wish_for(document, id), Result<>();
             game.wishlist = false;
             drop_from_wishlist(document, id);
-        }
-    } else if (action == "collection") {
-        if (std::ranges::find(game.collections, value) == game.collections.end()) game.collections.push_back(value);
-    } else {
-        return fail("Unknown bulk library action.");
+            return {};
+        case BulkEdit::collection:
+            if (std::ranges::find(game.collections, value) == game.collections.end()) game.collections.push_back(value);
     }
     return {};
 }
@@ -62,10 +62,10 @@ Result<> store_game_preferences(State& state, const std::string& id, GamePrefere
     });
 }
 
-Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games,
-                                              const std::string& action, const std::string& value) {
+Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games, BulkEdit change,
+                                              const std::string& value) {
     if (games.empty() || games.size() > 500) return fail("Select between 1 and 500 games.");
-    if (action == "collection") {
+    if (change == BulkEdit::collection) {
         auto* collection = find_collection(state.document(), value);
         if (!collection || collection->rules)
             return fail("Choose a manual collection. Smart collections fill themselves.");
@@ -74,7 +74,7 @@ Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<st
         std::set<std::string_view> met;
         for (auto& id : games) {
             if (!is_game_id(id) || !met.insert(id).second) return fail("Invalid or repeated game identifier.");
-            TRY(edit(next, id, action, value));
+            TRY(edit(next, id, change, value));
         }
         return games.size();
     });

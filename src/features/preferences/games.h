@@ -9,8 +9,9 @@ Result<> store_game_preferences(State& state, const std::string& game, GamePrefe
 // Keeps the game in the player's library, and shows it there.
 Result<> save_game_to_library(State& state, const std::string& game);
 // One change to all of the games, or to none.
-Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games,
-                                              const std::string& action, const std::string& value);
+enum class BulkEdit : std::uint8_t { tag, hidden, backlog, favorite, wishlist, collection };
+Result<std::uint64_t> apply_bulk_library_edit(State& state, const std::vector<std::string>& games, BulkEdit change,
+                                              const std::string& value);
 
 // The game's record, or one that says nothing.
 const GamePreferences& game_preferences(const PreferencesDocument& document, std::string_view game);
@@ -19,3 +20,6 @@ std::optional<std::string>& picture(GamePreferences& game, ArtworkKind role);
 GameArtwork& artwork_of(GamePreferences& game);
 
 }
+
+template <> inline constexpr json::Spelling json::names<preferences::BulkEdit>[] = {
+    "tag", "hidden", "backlog", "favorite", "wishlist", "collection"};

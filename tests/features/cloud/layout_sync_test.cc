@@ -2,11 +2,13 @@
 #include "account/session.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "json/read.h"
 #include "preferences/document.h"
 #include "preferences/layout.h"
 #include "store/state_files.h"
 #include "support/local_service.h"
 #include "support/profile.h"
+#include "support/spelled.h"
 #include "support/synced_layouts.h"
 #include "cloud/layout_backup.h"
 #include <doctest/doctest.h>
@@ -80,7 +82,7 @@ struct Computer : Profile {
     SyncStatus last;
     // The state, with "+" while sync is on and "!" when the layout was replaced; or the refusal.
     std::string operator()(const char* action, const std::optional<Stamp>& expected = {}) {
-        auto status = run_library_sync(store, client, sync, action, expected);
+        auto status = run_library_sync(store, client, sync, spelled<SyncAction>(action), expected);
         if (!status) return status.error().text;
         last = *status;
         return std::string(json::names<SyncState>[std::size_t(last.state)].text) + (last.active ? " +" : "") +
@@ -213,7 +215,8 @@ TEST_CASE("an account that cannot or may not sync changes nothing") {
     Cloud cloud;
     Computer one(cloud);
     one.add_collection("evening", "zelda64");
-    CHECK(one("Auto") == "Unknown library sync action.");
+    one.states.add(one.client, one.sync);
+    CHECK(ask(one.states, "library_sync_control", R"({"action": "Auto"})") == "! Unknown library sync action.");
     cloud.account["profile"] = nullptr;
     CHECK(one("inspect") == "Set up a Tolvu profile before syncing your library.");
     cloud.account["accountKey"] = std::string(32, 'B');
@@ -241,7 +244,7 @@ TEST_CASE("a damaged record refuses with its code until sync is turned off, and 
     Computer one(cloud);
     REQUIRE(one.choose("use-device") == "on +");
     write_text(one.folder / store::library_sync_file.name, "{");
-    for (auto action : {"inspect", "auto"})
+    for (auto action : {SyncAction::inspect, SyncAction::go_on})
         CHECK(run_library_sync(one.store, one.client, one.sync, action).error().code == "no_sync_record");
     CHECK(one("pause") == "off");
     CHECK(one.choose("use-cloud") == "on +");

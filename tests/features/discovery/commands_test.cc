@@ -27,6 +27,7 @@ TEST_CASE("a queue belongs to the account that it was made for") {
     Player player;
     CHECK(player.act(R"({"action": "start", "expectedOwner": "somebody"})") ==
           "! Your account changed. Reopen Discovery.");
+    CHECK(player.act(R"({"action": "Start"})") == "! Unknown discovery action.");
     CHECK(player.act(R"({"action": "start"})") == "null");
     CHECK(player.record().queue.size() == 12);
     const auto stored = text_in(player.folder / "preferences-v1.json");

@@ -2,6 +2,7 @@
 #include "catalogue/games.h"
 #include "discovery/queue.h"
 #include "preferences/discovery.h"
+#include "support/spelled.h"
 #include <algorithm>
 #include <doctest/doctest.h>
 
@@ -26,7 +27,7 @@ bool has(const std::vector<std::string>& games, std::string_view game) {
 // "" or the refusal.
 std::string act(PreferencesDocument& document, std::string_view action, std::optional<std::string> game = {}) {
     PreferencesDocument next = document;
-    if (auto done = apply_action(next, {}, action, game); !done) return done.error().text;
+    if (auto done = apply_action(next, {}, spelled<Action>(action), game); !done) return done.error().text;
     document = std::move(next);
     return "";
 }
@@ -106,7 +107,6 @@ TEST_CASE("the player goes through a queue, decides, and starts the next") {
     auto& record = document.discovery;
     CHECK(act(document, "next") == complete);
     CHECK(act(document, "back") == "You are at the beginning of this queue.");
-    CHECK(act(document, "Start") == "Unknown discovery action.");
     CHECK(act(document, "start") == "");
     REQUIRE(record.queue.size() == 12);
     CHECK(record.batch == 1);

@@ -7,6 +7,7 @@
 #include "support/local_service.h"
 #include "support/profile.h"
 #include "support/program.h"
+#include "support/spelled.h"
 #include "support/zip.h"
 #include "workshop/held.h"
 #include <doctest/doctest.h>
@@ -74,7 +75,7 @@ struct Player : Profile {
     std::string act(std::string_view action) {
         ModChange change{store, client, reviewed, subscriptions, {}, folder.path, registry()};
         const Mod mod = find_supported_managed_mod(reviewed, policy.id).value();
-        const auto done = run_source_mod_action(change, mod, action);
+        const auto done = run_source_mod_action(change, mod, spelled<Action>(action));
         return done ? "" : workshop::held_message(done.error());
     }
     bool is_installed() const { return text_in(payload_file) == payload && text_in(library_file) == library; }

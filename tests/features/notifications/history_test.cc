@@ -33,7 +33,7 @@ TEST_CASE("what there was at the first start is no news; what comes later is tol
     CHECK(merge_notification_candidates(
         *state, {event("old"), event("a"), event("b", 2000), event("of no concern", 3000, false)}));
     CHECK(titles(*state) == Texts{"b", "a"});
-    CHECK(apply_notification_action(*state, "dismiss", sha256_hex("b"), {}));
+    CHECK(apply_notification_action(*state, Action::dismiss, sha256_hex("b"), {}));
 
     state = load_notification_history(folder.path);
     const auto before = std::filesystem::last_write_time(folder / "notifications-v1.json");
@@ -94,7 +94,7 @@ TEST_CASE("a history that cannot be used is kept as it is, and says why nothing 
             "Notification history could not be opened. The original file was kept. " + refusal;
         CHECK(state->failure == failure);
         CHECK(merge_notification_candidates(*state, {event("new")}));
-        CHECK(apply_notification_action(*state, "read-all", "", {}).error().text == failure);
+        CHECK(apply_notification_action(*state, Action::read_all, "", {}).error().text == failure);
         CHECK(text_in(file) == content);
     }
 }

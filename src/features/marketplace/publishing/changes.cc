@@ -166,21 +166,21 @@ json::Value history_item(const Record& record) {
 }
 
 // Answers the outcome.
-Result<std::string> recover(OpenJournal& journal, PageCall& call, std::string_view operation,
+Result<std::string> recover(OpenJournal& journal, PageCall& call, std::optional<Recovery> operation,
                             const std::optional<std::string>& key) {
     auto& requests = journal.content.requests;
     const auto record = key ? find_request(requests, *key) : requests.end();
     if (record == requests.end()) return refuse("recovery_missing", "This request is no longer in your local history.");
-    if (operation == "remove") {
+    if (operation == Recovery::remove) {
         requests.erase(record);
         TRY(journal.save());
         return "removed";
     }
-    if (!is_one_of(operation, {"check", "retry"}))
+    if (!operation)
         return refuse("invalid_request", "Choose a Marketplace recovery action.");
     if (!record->pending()) return "confirmed";
     auto answer = TRY(look_up(call, *key));
-    if (!answer && operation == "check") return "unknown";
+    if (!answer && operation == Recovery::check) return "unknown";
     if (!answer) answer = TRY(call.ask(marketplace, record->action, record->pending()->data));
     if (!is_receipt(*record, *answer)) return receipt_mismatch();
     TRY(confirm(journal, record, *answer));
@@ -210,11 +210,12 @@ void confirm_looked_up(Changes& changes, PageCall& call, const std::string& key,
     if (is_noted && is_receipt(*record, answer)) (void)confirm(*journal, record, answer);
 }
 
-Result<json::Value> recover_change(Changes& changes, PageCall& call, const std::string& operation,
+Result<json::Value> recover_change(Changes& changes, PageCall& call, std::optional<Recovery> operation,
                                    const std::optional<std::string>& request_key, const std::string& account_key) {
     auto files = TRY(begin_change(changes.journals));
     OpenJournal journal = TRY(open_journal(std::move(files), call, account_key));
-    const std::string outcome = operation == "list" ? "listed" : TRY(recover(journal, call, operation, request_key));
+    const std::string outcome =
+        operation == Recovery::list ? "listed" : TRY(recover(journal, call, operation, request_key));
     json::Array items;
     for (auto& record : journal.content.requests) items.push_back(history_item(record));
     return json::Object{{"accountKey", account_key}, {"items", std::move(items)}, {"outcome", outcome}};

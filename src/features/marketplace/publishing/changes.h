@@ -30,11 +30,15 @@ void confirm_looked_up(Changes& changes, account::PageCall& call, const std::str
 
 // The history of an account's changes: {accountKey, items, outcome}. An item is {requestKey, action, createdAt}, the
 // latest first, and has a `receipt` {state, draftNumber} when it is settled.
-//     "list"     "listed"
-//     "check"    "confirmed", or "unknown" when the change never arrived
-//     "retry"    "confirmed": sends it when it never arrived
-//     "remove"   "removed", with the text of a listing that it carried
-Result<json::Value> recover_change(Changes& changes, account::PageCall& call, const std::string& operation,
+//     list       "listed"
+//     check      "confirmed", or "unknown" when the change never arrived
+//     retry      "confirmed": sends it when it never arrived
+//     remove     "removed", with the text of a listing that it carried
+enum class Recovery : std::uint8_t { list, check, retry, remove };
+Result<json::Value> recover_change(Changes& changes, account::PageCall& call, std::optional<Recovery> operation,
                                    const std::optional<std::string>& request_key, const std::string& account_key);
 
 }
+
+template <> inline constexpr json::Spelling json::names<publishing::Recovery>[] = {
+    "list", "check", "retry", "remove"};

@@ -1,3 +1,4 @@
+#include "json/named.h"
 #include "marketplace/publishing/builds.h"
 #include "marketplace/publishing/requests.h"
 
@@ -21,11 +22,11 @@ Result<json::Value> editor_context(PageCall& call, Changes& changes, std::string
                                    std::optional<std::string> listing_id) {
     return open_editor(changes.journals, changes.leases, call, account_key, space_id, listing_id);
 }
-Result<json::Value> edit_local(PageCall& call, Changes& changes, std::string lease, std::string operation,
+Result<json::Value> edit_local(PageCall& call, Changes& changes, std::string lease, json::Named<DraftEdit> operation,
                                std::optional<json::Value> snapshot) {
     return edit_draft(changes.journals, changes.leases, call.caller, lease, operation, std::move(snapshot));
 }
-Result<json::Value> recover(PageCall& call, Changes& changes, std::string operation,
+Result<json::Value> recover(PageCall& call, Changes& changes, json::Named<Recovery> operation,
                             std::optional<std::string> request_key, std::string account_key) {
     return recover_change(changes, call, operation, request_key, account_key);
 }

@@ -206,7 +206,7 @@ Result<json::Value> open_editor(JournalsLock& journals, Leases& leases, PageCall
 }
 
 Result<json::Value> edit_draft(JournalsLock& journals, Leases& leases, const account::Caller& caller,
-                               const std::string& lease_id, const std::string& operation,
+                               const std::string& lease_id, std::optional<DraftEdit> operation,
                                std::optional<json::Value> snapshot) {
     const auto files = TRY(begin_change(journals));
     const Lease lease = TRY(leases.find(lease_id, caller));
@@ -215,7 +215,7 @@ Result<json::Value> edit_draft(JournalsLock& journals, Leases& leases, const acc
 
     const auto* before = find_draft(journal, lease.target);
     json::Value saved_at = nullptr;
-    if (operation == "save" && snapshot) {
+    if (operation == DraftEdit::save && snapshot) {
         if (before && before->ownership_revision != lease.ownership_revision) return draft_access_changed();
         auto draft = TRY(make_draft(lease, std::move(*snapshot)));
         forget_draft(journal, lease.target);
@@ -224,7 +224,7 @@ Result<json::Value> edit_draft(JournalsLock& journals, Leases& leases, const acc
                                                "Finish or remove a local copy to free space.");
         saved_at = draft.saved_at;
         journal.drafts.push_back(std::move(draft));
-    } else if (operation == "remove" && !snapshot) {
+    } else if (operation == DraftEdit::remove && !snapshot) {
         forget_draft(journal, lease.target);
     } else {
         return refuse("invalid_local_draft", "Choose how to keep this listing draft.");

@@ -33,12 +33,13 @@ Result<json::Value> open_editor(JournalsLock& journals, Leases& leases, account:
                                 const std::string& account_key, const std::string& space_id,
                                 const std::optional<std::string>& listing_id);
 
-// "save" with a snapshot, or "remove" without: {savedAt}, null after a removal.
+// Saves with a snapshot, or removes without: {savedAt}, null after a removal.
 //
 // A snapshot is {base: {ownershipRevision, spaceRevision, revision, form}, form}, and perhaps more. A form is
 // {document, evidence}, with the members that `drafts.cc` lists.
+enum class DraftEdit : std::uint8_t { save, remove };
 Result<json::Value> edit_draft(JournalsLock& journals, Leases& leases, const account::Caller& caller,
-                               const std::string& lease, const std::string& operation,
+                               const std::string& lease, std::optional<DraftEdit> operation,
                                std::optional<json::Value> snapshot);
 
 // For a listing that is sent with its draft, {lease, snapshot}: checks the right to it once more, takes the draft out
@@ -53,3 +54,5 @@ std::optional<DraftTarget> target_of(const json::Value& data);
 bool has_pending_save(const Journal& journal, const DraftTarget& target);
 
 }
+
+template <> inline constexpr json::Spelling json::names<publishing::DraftEdit>[] = {"save", "remove"};
