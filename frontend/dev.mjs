@@ -88,7 +88,11 @@ async function answerCall(request, response, command) {
     if (answer.bytes !== undefined) {
         response.writeHead(200, {'content-type': 'application/octet-stream'}).end(Buffer.from(answer.bytes, 'base64'));
     } else {
-        const headers = {'content-type': 'application/json', 'x-tolvu-code': encodeURIComponent(answer.code ?? '')};
+        const headers = {
+            'content-type': 'application/json',
+            'x-tolvu-code': encodeURIComponent(answer.code ?? ''),
+            'x-tolvu-about': encodeURIComponent(answer.about ?? ''),
+        };
         response.writeHead(answer.error === undefined ? 200 : 400, headers)
             .end(JSON.stringify(answer.error ?? answer.ok));
     }

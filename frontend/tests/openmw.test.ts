@@ -9,8 +9,8 @@ const core: ModProfiles = {
     version: 1, revision: 0, profiles: [], reviews: {}, pendingImports: [],
     packages: [{id: 'local-1', title: 'Lanterns', version: 'a', gameId: 'openmw', provider: '', dependencies: [], plugins: [], versions: []}],
 };
-const refuse = (text: string, code = '') =>
-    new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code}});
+const refuse = (text: string, code = '', about = '') =>
+    new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code, 'x-tolvu-about': about}});
 
 const noPlan = {token: 't', title: 'Lanterns', format: '', skippedFiles: 0, modId: null};
 const asked: string[] = [];
@@ -22,7 +22,7 @@ async function answer(command: string, {profiles, revision}: {profiles: ModProfi
         return refuse('The profile changed during import. Cancel this plan and choose the archive again.',
             'outdated_plan');
     if (command === 'mod_profile_prepare_import') return Response.json(plan);
-    if (command === 'mod_profile_verify_files') return refuse(damage, 'local-1');
+    if (command === 'mod_profile_verify_files') return refuse(damage, '', 'local-1');
     if (command === 'mod_profiles_save') {
         if (revision !== core.revision) return refuse('Profiles changed. Reload them before saving.');
         core.profiles = profiles;

@@ -53,9 +53,10 @@ test('days are those that a calendar has, and some lists count only as a whole',
 
 test('a refusal names the file that the core means', async () => {
     const refuse = (file: string) => Object.assign(globalThis, {
-        fetch: async () => new Response('"Damaged."', {status: 400, headers: {'x-tolvu-code': encodeURIComponent(file)}}),
+        fetch: async () => new Response('"Damaged."', {status: 400, headers: {
+            'x-tolvu-code': file && 'file', 'x-tolvu-about': encodeURIComponent(file)}}),
     });
-    refuse('file:Dätá/one.txt');
+    refuse('Dätá/one.txt');
     await rejects(() => invoke('game_work'), {message: 'Damaged. (Dätá/\u200e\u200bone.txt)'});
     refuse('');
     await rejects(() => invoke('game_work'), {message: 'Damaged.'});

@@ -2,14 +2,16 @@
 #include "base/result.h"
 #include <string_view>
 
-// Many a refusal means one file or folder among thousands. Its code names that, and pages tell it behind the sentence:
+// Many a refusal means one file or folder among thousands. Pages tell it behind the sentence:
 //
 //   return about(folder, fail("The game backup contains conflicting folder names."));
 //   TRY(about(name, check(name)));                           unless the refusal has a code already
-inline constexpr std::string_view file_code = "file:";
+inline constexpr const char* file_code = "file";
 
 template <class T> Result<T> about(std::string_view file, Result<T> result) {
-    if (!result && result.error().code.empty() && !file.empty()) result.error().code.append(file_code).append(file);
+    if (result || !result.error().code.empty() || file.empty()) return result;
+    result.error().code = file_code;
+    result.error().about = file;
     return result;
 }
 

@@ -4,12 +4,16 @@
 #include <type_traits>
 #include <utility>
 
-// A failure, worded for the player. Some carry a code that pages act on.
+// A failure, worded for the player. What callers and pages do about it, they decide by the rest, never by the words.
 struct Error {
     std::string text;
-    std::string code;
+    std::string code;                                         // which failure it is
+    std::string about;                                        // the file, mod or library that it means
+    std::string details;                                      // what else pages are told: a JSON object
+    int status = 0;                                           // the service's, or as if the service had refused
 
-    Error(std::string text, std::string code = {}) : text(std::move(text)), code(std::move(code)) {}
+    Error(std::string text, std::string code = {}, std::string about = {})
+        : text(std::move(text)), code(std::move(code)), about(std::move(about)) {}
     Error(const char* text) : text(text) {}
     bool operator==(const Error&) const = default;
 };
@@ -17,8 +21,8 @@ struct Error {
 // What every operation that can fail answers. Exceptions are for broken invariants only.
 template <class T = void> using Result = std::expected<T, Error>;
 
-inline std::unexpected<Error> fail(std::string text, std::string code = {}) {
-    return std::unexpected(Error(std::move(text), std::move(code)));
+inline std::unexpected<Error> fail(std::string text, std::string code = {}, std::string about = {}) {
+    return std::unexpected(Error(std::move(text), std::move(code), std::move(about)));
 }
 
 namespace detail {

@@ -16,6 +16,16 @@ std::string reason(const Command& command, const json::Refusal& refused) {
 
 }
 
+Error told(Error refusal) {
+    if (!refusal.status && refusal.details.empty()) return refusal;
+    auto document = json::read<json::Object>(refusal.details).value_or(json::Object());
+    document["code"] = refusal.code;
+    document["message"] = std::move(refusal.text);
+    if (refusal.status) document["status"] = std::uint64_t(refusal.status);
+    refusal.text = json::compact(json::Value(std::move(document)));
+    return refusal;
+}
+
 Result<> admit(const Command& command, Invocation& call, std::span<void* const> wanted) {
     std::array<json::Argument, most_keys> arguments;
     for (std::size_t i = 0; i < wanted.size(); ++i) arguments[i] = {command.keys[i], command.types[i], wanted[i]};

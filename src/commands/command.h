@@ -133,6 +133,9 @@ template <class P> inline constexpr bool is_argument = requires(Supply<P> s) { s
 // Reads the arguments into `wanted` and checks the calling window; the refusal, or nothing.
 Result<> admit(const Command& command, Invocation& call, std::span<void* const> wanted);
 
+// As pages get it: a refusal of the service, or one with details, is a JSON document in place of the sentence.
+Error told(Error refusal);
+
 template <class T> Answer reply(const T& value) {
     if constexpr (std::same_as<T, Bytes>) return shell::Reply{value.content, true};
     else return shell::Reply{TRY(json::write(value))};
@@ -177,7 +180,7 @@ template <class R, class... P, R (*function)(P...)> struct Body<function> {
 
     static Answer answer(const Command& command, Invocation& call) {
         Outcome outcome = run(command, call);
-        if (!outcome) return std::unexpected(std::move(outcome.error()));
+        if (!outcome) return std::unexpected(told(std::move(outcome.error())));
         if constexpr (std::is_void_v<Value>) return shell::Reply{"null"};
         else return reply(*outcome);
     }

@@ -10,7 +10,8 @@ LoadOrder::LoadOrder(const ContentFiles& files) {
 Result<> LoadOrder::add(std::string_view wanted, std::string_view asked_by) {
     constexpr std::size_t longest_chain = 256;
     const auto found = by_name.find(ascii_lower(wanted));
-    if (found == by_name.end()) return fail("Missing required plugin: " + std::string(wanted), std::string(asked_by));
+    if (found == by_name.end())
+        return fail("Missing required plugin: " + std::string(wanted), {}, std::string(asked_by));
     const auto& [name, masters] = *found->second;
     if (placed.contains(name)) return {};
     if (placing.size() == longest_chain) return fail("The content plugin master chain exceeds the 256-level limit.");

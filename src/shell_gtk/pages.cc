@@ -55,10 +55,13 @@ void respond(WebKitURISchemeRequest* request, MediaAnswer answer) {
 
 MediaAnswer answer_call(Result<Reply> result) {
     if (!result) {
-        const auto& [text, code] = result.error();
-        const std::unique_ptr<char, FreedBy<g_free>> named(                    // it may name a file
-            g_uri_escape_string(valid_utf8(code).c_str(), "/:", false));
-        return {400, {{"content-type", "application/json"}, {"x-tolvu-code", named.get()}}, json::compact(text)};
+        const auto header = [](const std::string& text) {     // files have names of any bytes
+            return std::string(std::unique_ptr<char, FreedBy<g_free>>(
+                g_uri_escape_string(valid_utf8(text).c_str(), "/:", false)).get());
+        };
+        const Error& refusal = result.error();
+        return {400, {{"content-type", "application/json"}, {"x-tolvu-code", header(refusal.code)},
+                      {"x-tolvu-about", header(refusal.about)}}, json::compact(refusal.text)};
     }
     return {200, {{"content-type", result->bytes ? "application/octet-stream" : "application/json"}}, std::move(result->content)};
 }

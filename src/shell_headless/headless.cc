@@ -191,6 +191,7 @@ private:
     void obey(const std::string& line);
     std::vector<WindowLine> list_windows() const;
     bool play(const Line& line);
+    void refuse(const std::string& id, const Error& refusal);
     void ask_core(Line& line, const std::string& id);
     void ask_scheme(Line& line, const std::string& id);
     void answer_dialog(const json::Value& picked);
@@ -358,13 +359,18 @@ bool Headless::play(const Line& line) {
     return true;
 }
 
+void Headless::refuse(const std::string& id, const Error& refusal) {
+    const auto member = [](std::string_view name, const std::string& said) {
+        return said.empty() ? "" : fmt::format(R"("{}":{},)", name, text(valid_utf8(said)));
+    };
+    say(R"({{"id":{},{}{}"error":{}}})", id, member("code", refusal.code), member("about", refusal.about),
+        text(refusal.text));
+}
+
 void Headless::ask_core(Line& line, const std::string& id) {
     ++unanswered;
     Call call{line.window, *line.command, json::compact(line.args), [this, id](Result<Reply> reply) {
-        if (!reply && !reply.error().code.empty())
-            say(R"({{"id":{},"code":{},"error":{}}})", id, text(valid_utf8(reply.error().code)),
-                text(reply.error().text));
-        else if (!reply) say(R"({{"id":{},"error":{}}})", id, text(reply.error().text));
+        if (!reply) refuse(id, reply.error());
         else if (reply->bytes) say(R"({{"id":{},"bytes":"{}"}})", id, base64(reply->content));
         else say(R"({{"id":{},"ok":{}}})", id, reply->content);
         thread.tell([this] { --unanswered; });

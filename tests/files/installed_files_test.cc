@@ -42,7 +42,7 @@ TEST_CASE("an installation with something that cannot be carried is refused") {
         const auto listing = scan_installed_files(game);
         std::filesystem::remove_all(game / "sub" / name);
         REQUIRE(!listing);
-        CHECK(listing.error().code == fmt::format("file:sub/{}", name));
+        CHECK(listing.error().about == fmt::format("sub/{}", name));
         return listing.error().text;
     };
     const auto file = [](const char* path) { write_text(path, ""); };
@@ -57,6 +57,6 @@ TEST_CASE("an installation with something that cannot be carried is refused") {
 
     std::filesystem::create_directory_symlink(game, folder / "linked");
     CHECK(problem(folder / "linked/sub") == "Tolvu library folders must be ordinary local folders without links.");
-    CHECK(scan_installed_files(folder / "linked/sub").error().code == "file:" + (folder / "linked").native());
+    CHECK(scan_installed_files(folder / "linked/sub").error().about == (folder / "linked").native());
     CHECK(problem(game, [](std::uint64_t) { return fail("Enough."); }) == "Enough.");
 }

@@ -184,15 +184,17 @@ TEST_CASE("a click on the page reaches the core, and its answer changes the page
 TEST_CASE("a call is answered with JSON, with bytes or with a sentence, and only for pages that know the key") {
     auto& [home, bus, core, shell] = desktop();
     REQUIRE(loads());
-    core.answers = {{"text", Reply{R"({"a":"ü"})"}}, {"bytes", Reply{std::string("\0\xff", 2), true}}, {"refused", fail("Library \"busy\".", "file:Dätá/one two")}};
+    core.answers = {{"text", Reply{R"({"a":"ü"})"}}, {"bytes", Reply{std::string("\0\xff", 2), true}},
+                    {"refused", fail("Library \"busy\".", "file", "Dätá/one two")}};
     struct Case { const char* script; const char* answer; };
     for (auto [script, answer] : {
              Case{"const a = await ask('text'); return [a.status, a.headers.get('content-type'), (await a.json()).a]", "200,application/json,ü"},
              Case{"const a = await ask('bytes'); return [a.status, a.headers.get('content-type'), new Uint8Array(await a.arrayBuffer())]",
                   "200,application/octet-stream,0,255"},
              Case{"for (let i = 0; i < 100; ++i) ask('unanswered'); return (await ask('text')).status", "200"},
-             Case{"const a = await ask('refused'); return [a.status, await a.json(), decodeURIComponent(a.headers.get('x-tolvu-code'))]",
-                  "400,Library \"busy\".,file:Dätá/one two"},
+             Case{"const a = await ask('refused'); return [a.status, await a.json(), a.headers.get('x-tolvu-code'), "
+                  "decodeURIComponent(a.headers.get('x-tolvu-about'))]",
+                  "400,Library \"busy\".,file,Dätá/one two"},
              Case{"const a = await ask('text', 'guess'); return [a.status, await a.text()]", "403,This page may not call the launcher."},
              Case{"const a = await fetch('/ipc/text'); return a.status", "403"},
              Case{"const a = await fetch('/nowhere.html'); return a.status", "404"},

@@ -36,7 +36,7 @@ TEST_CASE("a state file is read whole or refused with one of four sentences, and
         CHECK(answer(read_state_file<Note>(path, limit)) == expected);
         CHECK(text_in(path) == content);
     }
-    CHECK(read_state_file<Note>(path, 100).error().code == "file:" + path.native());
+    CHECK(read_state_file<Note>(path, 100).error().about == path.native());
     std::filesystem::create_symlink("note-v1.json", folder / "link");
     write_text(path, one_line);
     CHECK(answer(read_state_file<Note>(folder / "link", 100)) == "read");

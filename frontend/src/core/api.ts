@@ -27,8 +27,8 @@ export interface Remedy {
     isElsewhere?: true;
 }
 
-/// What the core answers when it does not do what was asked: one sentence for the player. The community's refusals come
-/// as the text of an object, whose code tells pages what they can do about it.
+/// What the core answers when it does not do what was asked: one sentence for the player. By its code pages know what
+/// they can do about it. The community's refusals come as the text of an object.
 export class Refusal extends Error {
     remedy?: Remedy;
     /// The game that was to be changed or played.
@@ -36,7 +36,8 @@ export class Refusal extends Error {
     /// What else the object tells.
     details: Record<string, unknown> = {};
 
-    constructor(text: string, readonly code = '') {
+    /// `about` names the file, mod or library that is meant.
+    constructor(text: string, readonly code = '', readonly about = '') {
         super(text);
         if (!text.startsWith('{')) return;
         try {
@@ -65,8 +66,9 @@ async function call(command: string, args: unknown): Promise<Response> {
     if (answer.ok) return answer;
     const text = answer.status === 400 ? await answer.json() : await answer.text();
     const {gameId} = (args ?? {}) as {gameId?: string};
-    const refusal = new Refusal(text, decodeURIComponent(answer.headers.get('x-tolvu-code') ?? ''));
-    throw Object.assign(refusal, {message: naming(refusal.message, refusal.code), gameId});
+    const told = (what: string) => decodeURIComponent(answer.headers.get(`x-tolvu-${what}`) ?? '');
+    const refusal = new Refusal(text, told('code'), told('about'));
+    throw Object.assign(refusal, {message: naming(refusal.message, refusal.code === 'file' && refusal.about), gameId});
 }
 
 export async function invoke<Name extends keyof Commands>(

@@ -47,9 +47,8 @@ export function size(bytes: number): string {
     return `${unit < 2 || bytes >= 100 ? Math.round(bytes) : Math.round(bytes * 10) / 10} ${units[unit]}`;
 }
 
-/// The core's sentence, and the file that it means, where its code names one: nobody finds that among thousands.
-export function naming(sentence: string, code = ''): string {
-    const file = code.startsWith('file:') && code.slice(5);
+/// The core's sentence, and the file that it means: nobody finds that among thousands.
+export function naming(sentence: string, file: string | false = ''): string {
     return file ? `${sentence} (${path(file.length > 300 ? `…${file.slice(-300)}` : file)})` : sentence;
 }
 

@@ -16,7 +16,7 @@ export const lastWork = (gameId: string, kind: WorkKind) =>
     works.value?.find(work => work.gameId === gameId && work.kind === kind);
 
 const askForWork = keepLatest(works, async () => {
-    const latest = (await invoke('game_work')).map(work => ({...work, message: naming(work.message, work.code)}));
+    const latest = (await invoke('game_work')).map(work => ({...work, message: naming(work.message, work.file)}));
     const hasEnded = ({began}: GameWork) => latest.some(work => work.began === began && work.state !== 'running');
     if (going.peek().some(hasEnded)) await refresh();         // the library has what it brought
     return latest;

@@ -125,14 +125,14 @@ async function inTurn<Answer>(profileId: string, what: string, act: () => Promis
     try {
         return await oneByOne(work);
     } catch (error) {
-        const refusal = error as Refusal, {code} = refusal;
+        const refusal = error as Refusal, {about} = refusal;
         refusal.message = named(refusal.message);
-        const mod = profileOf(profileId)?.mods.find(mod => mod.id === code);
+        const mod = profileOf(profileId)?.mods.find(mod => mod.id === about);
         if (mod) {
             const title = titleOf(mod.id);
             if (!refusal.message.includes(title)) refusal.message = `${title}: ${refusal.message}`;
-            damages.value = {...damages.value, [code]: {version: mod.version, text: refusal.message}};
-            refusal.remedy = {label: `Import ${title}…`, act: () => importArchive(profileId, code)};
+            damages.value = {...damages.value, [about]: {version: mod.version, text: refusal.message}};
+            refusal.remedy = {label: `Import ${title}…`, act: () => importArchive(profileId, about)};
         }
         throw refusal;
     }

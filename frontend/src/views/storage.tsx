@@ -64,12 +64,12 @@ function Folder({location, isDefault, choose}: FolderProps) {
     );
 }
 
-/// The core knows a copy of a library that it has already, and names that one by the refusal's code.
+/// The core knows a copy of a library that it has already, and its refusal names that one.
 async function addFolder(known: StorageLocation[]) {
     try {
         await invoke('choose_library_storage');
     } catch (refusal) {
-        const {message, code} = refusal as Refusal, moved = known.find(({id}) => id === code);
+        const {message, about} = refusal as Refusal, moved = known.find(({id}) => id === about);
         throw !moved ? refusal : new Refusal(`${message} This one is a copy of your library `
             + `“${nameOf(moved)}”, which lies at ${path(moved.path)}.`);
     }

@@ -7,14 +7,15 @@ namespace account {
 namespace {
 
 Error account_changed(std::string_view what_to_do) {
-    return structured_error("account_changed", "The connected account changed. " + std::string(what_to_do), 409);
+    return service_refusal("account_changed", "The connected account changed. " + std::string(what_to_do));
 }
 
 }
 
-Error structured_error(std::string code, std::string message, std::uint16_t status) {
-    const json::Object error{{"code", code}, {"message", std::move(message)}, {"status", std::uint64_t{status}}};
-    return {json::compact(json::Value(error)), std::move(code)};
+Error service_refusal(std::string code, std::string sentence, int status) {
+    Error refusal(std::move(sentence), std::move(code));
+    refusal.status = status;
+    return refusal;
 }
 
 Error community_error_from_answer(const Area& area, int status, const json::Value& answer) {
@@ -24,7 +25,7 @@ Error community_error_from_answer(const Area& area, int status, const json::Valu
         if (code && is_one_of(*code, {session_expired, "not_found"})) return {message, *code};
         return {message, status >= 400 && status < 500 ? "refused" : ""};      // or nobody knows whether it was done
     }
-    return structured_error(code ? *code : "request_failed", std::move(message), static_cast<std::uint16_t>(status));
+    return service_refusal(code ? *code : "request_failed", std::move(message), status);
 }
 
 Error account_changed_view_error() {

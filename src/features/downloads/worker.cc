@@ -96,8 +96,8 @@ Result<> guarded(JobRun& run) {
 
 // A job keeps nothing but the sentence, so the file that it means stands there too.
 std::string with_file(Error failure) {
-    if (!failure.code.starts_with(file_code)) return std::move(failure.text);
-    return fmt::format("{} ({})", failure.text, printable(failure.code.substr(file_code.size()), 300));
+    if (failure.code != file_code) return std::move(failure.text);
+    return fmt::format("{} ({})", failure.text, printable(failure.about, 300));
 }
 
 }

@@ -5,7 +5,6 @@
 #include "mods/sources.h"
 #include "mods/standing.h"
 #include "preferences/online.h"
-#include "workshop/held.h"
 
 using namespace commands;
 
@@ -64,7 +63,7 @@ Result<> source_mod_action(Store& store, net::Client& client, ChangeLock& lock, 
     ModChange change{store, client, reviewed, lock.subscriptions, std::move(stop), folder, std::move(registry)};
     if (!action || (action == Action::rollback && !mod.managed_native)) return fail("Unknown mod action.");
     const auto done = run_source_mod_action(change, mod, *action);
-    if (!done) return fail(workshop::held_message(done.error()), done.error().code);
+    if (!done) return fail(done.error().text, done.error().code);
     return {};
 }
 

@@ -5,7 +5,6 @@
 #include "mods/install.h"
 #include "mods/installation.h"
 #include "storage/busy.h"
-#include "workshop/held.h"
 
 namespace mods {
 
@@ -63,9 +62,8 @@ Result<> run_queued_mod_download(ModChange& change, const Mod& mod, bool repair)
         return change.record();
     }
     const auto& [error, needed] = installed.error();
-    const std::string message = workshop::held_message(error);
-    const bool is_others_turn = error.code == mod_folder::change_in_progress;
-    if (is_given_up(change) || is_others_turn) return fail(message);
+    const std::string& message = error.text;
+    if (is_given_up(change) || error.code == change_in_progress) return fail(message);
     TRY(ensure_may_come(change, mod));
     note_failure(entry, message);
     const auto other = change.registry.entries.find(needed);  // that the player may not have asked for himself

@@ -19,10 +19,10 @@ bool remove_left_over_mods(ModChange& change) {
         const auto mod = find_supported_managed_mod(change.reviewed, id);
         if (!mod || !is_left_over(entry)) return false;
         const auto removed = remove_mod(change, *mod);
-        const auto held = removed ? std::nullopt : workshop::read_held(removed.error());
-        entry.error = held ? std::optional(held->message) : std::nullopt;
+        const bool is_held = !removed && removed.error().code == workshop::removal_code;
+        entry.error = is_held ? std::optional(removed.error().text) : std::nullopt;
         if (removed) entry.version.reset();
-        is_settled = is_settled && (removed || held);
+        is_settled = is_settled && (removed || is_held);
         return removed.has_value();
     };
     while (std::ranges::any_of(change.registry.entries, leaves)) is_settled = true;

@@ -1,4 +1,5 @@
 #include "storage/game_work.h"
+#include "base/about.h"
 #include "base/clock.h"
 #include "base/text.h"
 
@@ -15,7 +16,7 @@ constinit const json::Record WorkStatus::table = {"GameWork", json::strict, {
     required("done", &WorkStatus::done),
     required("total", &WorkStatus::total),
     required("message", &WorkStatus::message),
-    required("code", &WorkStatus::code),
+    required("file", &WorkStatus::file),
     required("operation", &WorkStatus::operation),
     required("canCancel", &WorkStatus::can_cancel),
     required("isWaiting", &WorkStatus::is_waiting)}};
@@ -37,7 +38,7 @@ std::vector<WorkStatus> list_game_work(const Core& core) {
     std::vector<WorkStatus> all;
     for (auto& [name, work] : core.storage->works)
         all.push_back({name.first, name.second, work->state, milliseconds(work->start), seconds_of(*work), work->done,
-                       work->total, work->message, work->code, work->operation,
+                       work->total, work->message, work->file, work->operation,
                        work->state == WorkState::running && !work->finishing, work->is_waiting});
     return all;
 }
@@ -107,7 +108,7 @@ Result<std::string> GameWork::end(Result<std::string> outcome) {
         work->end = steady_now();
         work->state = outcome ? complete : work->cancel.stop_requested() && !work->finishing ? cancelled : failed;
         work->message = outcome ? *outcome : outcome.error().text;
-        if (!outcome) work->code = valid_utf8(outcome.error().code);
+        if (!outcome && outcome.error().code == file_code) work->file = valid_utf8(outcome.error().about);
     }
     shell.emit(work_event);
     return outcome;

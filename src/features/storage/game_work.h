@@ -14,7 +14,7 @@ struct WorkStatus {
     std::uint64_t began = 0;                                  // ms; tells it from the one before it
     std::uint64_t seconds = 0;                                // that it has taken
     std::uint64_t done = 0, total = 0;                        // bytes; the total is 0 until everything was looked at
-    std::string message, code;                                // see `Work`
+    std::string message, file;                                // see `Work`
     std::string operation;                                    // by which the player ends it with `end_operation`
     bool can_cancel = false, is_waiting = false;              // the latter until the player lets downloads run
     static const json::Record table;

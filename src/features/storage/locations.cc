@@ -83,7 +83,7 @@ Result<> write_marker(files::File& marker, const Path& root, std::string_view id
 Result<> mark_and_list(Locations& locations, Document next, const Path& root, const std::string& id) {
     const Path path = marker_in(root);
     auto marker = files::create(path, true);
-    if (!marker) return fail("Could not register the new Tolvu Library folder.", moved_library(next, root));
+    if (!marker) return fail("Could not register the new Tolvu Library folder.", {}, moved_library(next, root));
     next.folders[id] = root;
     auto saved = write_marker(*marker, root, id);
     if (saved) saved = save(locations, std::move(next));
@@ -205,7 +205,7 @@ Result<> add_location(Locations& locations, const Path& chosen, const library::S
     }
     const std::string moved = moved_library(next, folder);
     if (is_taken || !moved.empty())
-        return fail("Choose a folder outside Tolvu's existing libraries and app storage.", moved);
+        return fail("Choose a folder outside Tolvu's existing libraries and app storage.", {}, moved);
 
     for (auto& [id, path] : next.folders) {
         if (path != root) continue;

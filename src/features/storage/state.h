@@ -22,7 +22,7 @@ struct Work {
     std::string operation;                                    // what it keeps busy: the game, or a name of its own
     WorkState state = WorkState::running;
     std::string message;                                      // how it ended, or what the player has to know of it
-    std::string code;                                         // of the refusal, if it has one
+    std::string file;                                         // that the refusal means
 };
 
 // Work on a game's files, as `storage::Operation` keeps it.

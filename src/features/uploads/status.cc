@@ -18,7 +18,7 @@ std::uint64_t transferred_of(const State& state, const Operation& one) {
     return one.provider_confirmed ? one.file.size_bytes : bytes_of_parts(one.parts.size(), one.file.size_bytes);
 }
 
-// Of a refusal by the service only its sentence.
+// Journals of earlier versions keep all that the service said.
 std::string sentence_of(const std::string& error) {
     const auto structured = json::read<json::Value>(error);
     const auto* message = structured ? structured->find<std::string>("message") : nullptr;

@@ -33,7 +33,7 @@ struct PackCheck {
     std::string game_id;                                      // in the mods' manifests
     VersionSource installed_version;
 };
-// A refusal is mostly one that `read_held` knows.
+// A refusal is mostly one that is held.
 Result<Judged> check_pack_compatibility(const PackCheck& check);
 
 // The same for a pack that was not downloaded yet, as far as its manifest goes. Refuses with plain sentences.

@@ -1,10 +1,9 @@
 #pragma once
 #include "base/result.h"
-#include "json/table.h"
+#include <cstdint>
 #include <vector>
 
-// Refusals that stay until the player does something about them. Each is told as a JSON document in place of a plain
-// sentence, so that its code reaches the subscription and the page. The builders are used as `fail` is.
+// Refusals that stay until the player does something about them. The builders are used as `fail` is.
 namespace workshop {
 
 inline constexpr char compatibility_code[] = "workshop_compatibility_held";
@@ -20,18 +19,10 @@ struct Overlap {
     struct Item {
         std::string file_name;
         std::uint64_t shared_textures = 0;
-        static const json::Record table;
     };
     std::vector<Item> items;
     std::string token;
-    static const json::Record table;
 };
-std::unexpected<Error> overlap_held(std::string sentence, Overlap overlap);
-
-struct Held { std::string code, message; static const json::Record table; };
-std::optional<Held> read_held(const Error& error);            // nothing for any other failure
-
-// The sentence for the player: the one in the document, or the error's own.
-std::string held_message(const Error& error);
+std::unexpected<Error> overlap_held(std::string sentence, const Overlap& overlap);
 
 }

@@ -22,15 +22,15 @@ Status classify_workshop_failure(Store& store, const Error& error) {
 Result<> record_install_failure(LockedSubscriptions& state, Store& store, const net::Client& client,
                                 std::string_view listing_id, const Error& error) {
     if (client.has_ended()) return {};
-    if (const auto held = read_held(error); held && held->code != removal_code)
-        return record_check(state, listing_id, Status::compatibility_held, {}, held->message);
+    if (is_one_of(error.code, {compatibility_code, requirements_code}))
+        return record_check(state, listing_id, Status::compatibility_held, {}, error.text);
     return record_check(state, listing_id, classify_workshop_failure(store, error));
 }
 
 Result<bool> record_removal_failure(LockedSubscriptions& state, Store& store, std::string_view listing_id,
                                     const Error& error) {
-    if (const auto held = read_held(error); held && held->code == removal_code) {
-        TRY(hold_removal(state, listing_id, held->message));
+    if (error.code == removal_code) {
+        TRY(hold_removal(state, listing_id, error.text));
         return true;
     }
     TRY(record_check(state, listing_id, classify_workshop_failure(store, error)));

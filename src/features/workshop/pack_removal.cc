@@ -86,8 +86,8 @@ void take_out_left_packs(Store& store, LockedSubscriptions& state) {
     };
     while (std::erase_if(left, leaves) > 0) {}
     for (const std::string& id : left)
-        if (auto held = read_held(refusals.at(id)); held && held->code == removal_code)
-            (void)begin_held_removal(state, id, *folders->mods, std::move(held->message));
+        if (auto& refusal = refusals.at(id); refusal.code == removal_code)
+            (void)begin_held_removal(state, id, *folders->mods, std::move(refusal.text));
 }
 
 void take_out_left_packs(Store& store, std::string_view game) {

@@ -2,6 +2,7 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/version.h"
+#include "commands/command.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/local_service.h"
@@ -24,7 +25,7 @@ struct Service : TemporaryFolder, LocalService {
                            net::Seconds patience = net::Seconds(20)) {
         const Request request{std::move(action), std::move(data), std::string(64, 'a'), patience};
         const auto answer = send_community_request(client, area, request);
-        return answer ? json::compact(*answer) : "! " + answer.error().text;
+        return answer ? json::compact(*answer) : "! " + commands::detail::told(answer.error()).text;
     }
     // The request as it came, with the headers that tell something.
     std::string last() {

@@ -25,8 +25,9 @@ TEST_CASE("however many games update themselves, the release host has answers le
                 catalogue::is_official_distribution(game.id))
                 continue;
             library::Entry entry{
-                .game_id = game.id, .sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()};
-            entry.managed->current = {.root = player.folder / game.id, .version = "?", .release_id = 1, .digest = "old"};
+                .game_id = game.id,
+                .now = {.sha256 = std::string(64, 'a'), .managed = library::ManagedInstallation()}};
+            entry.now.managed->current = {.root = player.folder / game.id, .version = "?", .release_id = 1, .digest = "old"};
             entry.updates.mode = library::UpdateMode::automatic;
             REQUIRE(library::put_library_entry(*(*core)->library, std::move(entry)));
             waiting.insert("/repos/" + *repository);

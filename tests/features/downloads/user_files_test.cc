@@ -86,7 +86,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
 
     std::filesystem::create_symlink("/", old.root / "saves/link");
     CHECK(carry({old.files()}, next.files()).error() ==
-          Error("Linked user files need manual migration.", "file:saves/link"));
+          Error("Linked user files need manual migration.", "file", "saves/link"));
 }
 
 TEST_CASE("settings that their game wrote anew in another spelling move on") {

@@ -26,7 +26,7 @@ struct Player : Profile {
     void set(auto change) { REQUIRE(core.preferences->change([&](auto& next) { change(next.settings); })); }
     void play(const char* game, DuringPlay rule) {
         REQUIRE(library::put_library_entry(
-            *core.library, {.game_id = game, .sha256 = std::string(64, 'a'), .updates = {.during_play = rule}}));
+            *core.library, {.game_id = game, .now = {.sha256 = std::string(64, 'a')}, .updates = {.during_play = rule}}));
         core.launch->games[game];
     }
     const Job& job() { return core.downloads->jobs()[0]; }

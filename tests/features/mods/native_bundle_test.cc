@@ -9,7 +9,6 @@
 #include "support/program.h"
 #include "support/spelled.h"
 #include "support/zip.h"
-#include "workshop/held.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 #include <ranges>
@@ -76,7 +75,7 @@ struct Player : Profile {
         ModChange change{store, client, reviewed, subscriptions, {}, folder.path, registry()};
         const Mod mod = find_supported_managed_mod(reviewed, policy.id).value();
         const auto done = run_source_mod_action(change, mod, spelled<Action>(action));
-        return done ? "" : workshop::held_message(done.error());
+        return done ? "" : done.error().text;
     }
     bool is_installed() const { return text_in(payload_file) == payload && text_in(library_file) == library; }
     bool is_gone() const { return !exists(payload_file) && !exists(library_file); }

@@ -83,14 +83,14 @@ TEST_CASE("a library that lies elsewhere now is one again where the player shows
         std::filesystem::copy(disks.home / "disk", disks.home / "renamed", std::filesystem::copy_options::recursive);
         const auto copied = add_location(disks.locations, disks.home / chosen);
         REQUIRE_FALSE(copied);
-        CHECK(copied.error().code == id);
+        CHECK(copied.error().about == id);
         std::filesystem::remove_all(disks.home / "disk");
         CHECK(told(add_location(disks.locations, disks.home / chosen)) == "");
         CHECK(resolve_location(disks.locations, id) == disks.home / "renamed/Tolvu Library");
         CHECK_FALSE(std::filesystem::exists(disks.home / "renamed/Tolvu Library/Tolvu Library"));
         const auto added = add_location(disks.locations, disks.home / "renamed/Tolvu Library");
         REQUIRE_FALSE(added);                                 // it is there already, and no other one comes into it
-        CHECK(added.error().code == "");
+        CHECK(added.error().about == "");
     }
 }
 

@@ -3,7 +3,6 @@
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/packs.h"
-#include "workshop/held.h"
 #include <doctest/doctest.h>
 
 using namespace mod_folder;
@@ -29,13 +28,11 @@ struct Mods {
     std::filesystem::path mods = folder / "mods";
 };
 
-template <class T> std::string problem(const Result<T>& answer) { return answer ? "" : held_message(answer.error()); }
-std::string code(const Result<Judged>& answer) {
-    return answer ? "" : read_held(answer.error()).value_or(Held{"plain", ""}).code;
-}
+template <class T> std::string problem(const Result<T>& answer) { return answer ? "" : answer.error().text; }
+std::string code(const Result<Judged>& answer) { return answer ? "" : answer.error().code; }
 
 std::string token(const Result<Judged>& answer) {
-    return json::View::of(answer.error().text).value().find<std::string>("/overlap/token").value_or("");
+    return json::View::of(answer.error().details).value().find<std::string>("/overlap/token").value_or("");
 }
 
 }
@@ -77,7 +74,7 @@ TEST_CASE("an overlap goes live once the player has accepted exactly this one") 
     const auto three = check_pack_compatibility(check);
     CHECK(problem(three) ==
           "3 installed archives share textures with this pack. Review the overlap before installing.");
-    CHECK(three.error().text.contains(R"([{"fileName":"Anchors.rtz","sharedTextures":2},{"fileName":"sails.rtz")"));
+    CHECK(three.error().details.contains(R"([{"fileName":"Anchors.rtz","sharedTextures":2},{"fileName":"sails.rtz")"));
 
     check.accepted_overlap = token(three);
     CHECK(problem(check_pack_compatibility(check)) == "");

@@ -56,7 +56,7 @@ TEST_CASE("a pack that another mod requires stays until that is gone") {
     write_text(dependent, make_mod(mod_manifest("boats", "1.0.0", R"(, "dependencies": ["sails"])")));
     const auto refused = installed.remove();
     REQUIRE_FALSE(refused);
-    CHECK(read_held(refused.error()).value().code == removal_code);
+    CHECK(refused.error().code == removal_code);
     CHECK(installed.slot().is_intact(installed.pack) == true);
     std::filesystem::remove(dependent);
     CHECK(installed.remove() == PackRemoval::removed);

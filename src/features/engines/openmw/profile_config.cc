@@ -82,7 +82,7 @@ Result<Content> collect(const Path& storage, const Registry& registry, const Pro
     for (const Choice& choice : profile.mods) {
         if (!choice.enabled) continue;
         const auto added = add_mod(content, storage, registry, profile, choice);
-        if (!added) return fail(added.error().text, choice.id);
+        if (!added) return fail(added.error().text, {}, choice.id);
     }
     return content;
 }
@@ -92,8 +92,8 @@ Result<std::vector<std::string>> order_plugins(const Content& content) {
     for (auto& name : content.wanted) {
         const auto added = order.add(name);
         if (added) continue;
-        const auto mod = content.mods.find(added.error().code);
-        return fail(added.error().text, mod == content.mods.end() ? "" : mod->second);
+        const auto mod = content.mods.find(added.error().about);
+        return fail(added.error().text, {}, mod == content.mods.end() ? "" : mod->second);
     }
     return order.names();
 }

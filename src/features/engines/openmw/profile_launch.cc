@@ -39,10 +39,10 @@ Result<> verify_mods(const Path& storage, const Registry& registry, const std::v
     const files::GoOn go_on = progress(size);
     for (const Choice& mod : mods) {
         const auto package = resolve_saved_package(registry, mod);
-        if (!package) return fail(package.error().text, mod.id);
+        if (!package) return fail(package.error().text, {}, mod.id);
         if (auto verified = verify_imported_package(storage, **package, go_on, hash); !verified) {
             TRY(go_on(0));                                    // that it was stopped is no fault of the mod
-            return fail(verified.error().text, mod.id);
+            return fail(verified.error().text, {}, mod.id);
         }
     }
     return {};

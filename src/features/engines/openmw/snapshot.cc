@@ -59,8 +59,8 @@ PackageView view_of(const Path& storage, const Registry& registry, const Package
 Review review_of(const Path& storage, const Registry& registry, const Profile& profile) {
     auto config = build_profile_config(storage, registry, profile, nullptr);
     if (config) return {.overrides = std::move(config->overrides)};
-    auto& [issue, mod] = config.error();
-    return {.issues = {issue}, .mod = mod.empty() ? std::nullopt : std::optional(mod)};
+    const Error& issue = config.error();
+    return {.issues = {issue.text}, .mod = issue.about.empty() ? std::nullopt : std::optional(issue.about)};
 }
 
 }

@@ -94,8 +94,9 @@ Result<Path> place_of(const files::OwnedFile& reviewed, const Path& folder, cons
 
 Result<> verify_installed_preview(const Path& preview, const Recipe& recipe, PlayersFiles players,
                                   const files::GoOn& go_on) {
-    const auto changed = fail(R"({"code":"preview_repair_needed","message":"The installed private preview has )"
-                              R"(changed. Repair can restore the reviewed files."})", repair_needed);
+    auto changed = fail("The installed private preview has changed. Repair can restore the reviewed files.",
+                        repair_needed);
+    changed.error().details = "{}";                           // pages get it as they get the service's refusals
     const auto installed = load_installation(preview);
     if (!installed || !fits(*installed, recipe)) return changed;
     const auto& all = installed->files;

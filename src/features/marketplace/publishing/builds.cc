@@ -7,10 +7,10 @@
 namespace publishing {
 namespace {
 
-using account::structured_error, account::account_changed_listing_error;
+using account::service_refusal, account::account_changed_listing_error;
 
 std::unexpected<Error> refuse_upload(const char* code, const char* sentence) {
-    return std::unexpected(structured_error(code, sentence, 409));
+    return std::unexpected(service_refusal(code, sentence));
 }
 
 Result<std::optional<files::Path>> pick_package(shell::Shell& shell, bool is_texture_pack) {

@@ -51,19 +51,15 @@ auto find_request(std::vector<Record>& requests, const std::string& key) {
 Result<std::optional<json::Value>> look_up(PageCall& call, const std::string& key) {
     auto answer = call.ask(marketplace, "request", json::Object{{"key", key}});
     if (answer) return std::move(*answer);
-    const auto failure = json::read<json::Value>(answer.error().text);
-    const bool is_unknown = failure && failure->whole("status") == 404 && failure->has("code", "request_unknown");
-    if (is_unknown) return std::nullopt;
+    if (answer.error().status == 404 && answer.error().code == "request_unknown") return std::nullopt;
     return std::unexpected(std::move(answer.error()));
 }
 
 // Whether the service has refused the change for good, so that it can never come true.
 bool is_final(const Error& error) {
-    const auto failure = json::read<json::Value>(error.text);
-    const auto status = failure ? failure->whole("status") : std::nullopt;
-    constexpr std::uint64_t refusals[] = {400, 403, 404, 409, 413, 422, 429};
-    return status && std::ranges::find(refusals, *status) != std::end(refusals) &&
-           !failure->has("code", "account_changed") && !failure->has("code", "request_changed");
+    constexpr int refusals[] = {400, 403, 404, 409, 413, 422, 429};
+    return std::ranges::find(refusals, error.status) != std::end(refusals) &&
+           !is_one_of(error.code, {"account_changed", "request_changed"});
 }
 
 // The latest settled changes are remembered.

@@ -28,7 +28,7 @@ Journal journal_of(StoredJournal stored) {
 }
 
 std::unexpected<Error> refuse(std::string code, std::string sentence) {
-    return std::unexpected(account::structured_error(std::move(code), std::move(sentence), 409));
+    return std::unexpected(account::service_refusal(std::move(code), std::move(sentence)));
 }
 std::unexpected<Error> journal_unavailable() {
     return refuse("local_recovery_unavailable",

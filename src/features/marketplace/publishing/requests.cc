@@ -31,8 +31,7 @@ Result<json::Value> marketplace_request(net::Client& client, Store& store, Chang
     if (action == "workshop-feedback-save") {
         const auto data_folder = TRY(store.lock())->data_folder;
         if (auto checked = workshop::check_review_playtime(data_folder, data); !checked)
-            return std::unexpected(account::structured_error("workshop_review_playtime_unavailable",
-                                                               checked.error().text, 409));
+            return refuse("workshop_review_playtime_unavailable", std::move(checked.error().text));
     }
     if (route->method_for(data) == std::string_view("POST"))
         return send_change(changes, call, {std::move(action), std::move(data), std::move(hash), std::move(draft)});

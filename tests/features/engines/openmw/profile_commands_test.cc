@@ -140,7 +140,7 @@ TEST_CASE("a file that was changed by hand is told and never played, until its a
     CHECK(modder.play() == damaged);
     CHECK_FALSE(std::filesystem::exists(configuration));
     const Registry registry = load_mod_registry(modder.storage).value();
-    CHECK(verify_mods(modder.storage, registry, registry.profiles[0].mods).error().code == package.id);
+    CHECK(verify_mods(modder.storage, registry, registry.profiles[0].mods).error().about == package.id);
 
     modder.import_lanterns();
     CHECK(text_in(file) == "a light");

@@ -111,7 +111,7 @@ TEST_CASE("a refusal names the mod with which something is wrong, also when anot
     modder.add("patch", {{"Patch.esp", {"Lanterns.esm"}}});
     modder.add("lanterns", {{"Lanterns.esm", {"Gone.esm"}}});
     const auto mod = [&] {
-        return build_profile_config(modder.storage, modder.registry, modder.profile, nullptr).error().code;
+        return build_profile_config(modder.storage, modder.registry, modder.profile, nullptr).error().about;
     };
     CHECK(mod() == "lanterns");
     modder.add("copy", {{"Patch.esp", {}}});
