@@ -5,7 +5,7 @@
 #include <mutex>
 #include <optional>
 
-// Locks that wait are taken in this order only. Debug builds and tests check it.
+// Locks that wait are taken in this order only. Another order ends the program, for players too.
 // A lock that is merely tried may be taken at any time.
 enum class Rank : std::uint8_t {
     feature,
