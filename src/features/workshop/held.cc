@@ -19,7 +19,7 @@ std::unexpected<Error> removal_held(std::string sentence) {
 std::unexpected<Error> overlap_held(std::string sentence, const Overlap& overlap) {
     json::Array items;
     for (auto& [name, shared] : overlap.items)
-        items.push_back(json::Object{{"fileName", name}, {"sharedTextures", shared}});
+        items.emplace_back(json::Object{{"fileName", name}, {"sharedTextures", shared}});
     const json::Object details{{"overlap", json::Object{{"items", std::move(items)}, {"token", overlap.token}}}};
     auto held = compatibility_held(std::move(sentence));
     held.error().details = json::compact(details);
