@@ -6,6 +6,7 @@
 #include "downloads/update_policy.h"
 #include "downloads/updates.h"
 #include "downloads/waits.h"
+#include "json/named.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "storage/busy.h"
@@ -61,22 +62,26 @@ Result<QueuedUpdates> queue_updates(Core& core) {
     return answer;
 }
 
-Result<> control_download(Core& core, string id, string action) {
+Result<> control_download(Core& core, string id, json::Named<Action> action) {
+    if (!action) return fail(core.downloads->find(id) ? "Unknown download action." : "Download not found.");
     const Job* job = core.downloads->find(id);
-    if (job && action == "resume")
+    if (job && action == Action::resume)
         if (const auto held = why_held(core, *job)) return fail(string(sentence_of(*held)));
-    return control_job(*core.downloads, id, action, core.preferences->is_offline());
+    return control_job(*core.downloads, id, *action, core.preferences->is_offline());
 }
 
-Result<std::uint64_t> control_downloads(Core& core, string action, std::optional<std::vector<RecoveryPick>> selection) {
-    if (action == "recover_selected") {
+Result<std::uint64_t> control_downloads(Core& core, json::Named<ActionForAll> action,
+                                        std::optional<std::vector<RecoveryPick>> selection) {
+    const bool is_offline = core.preferences->is_offline();
+    if (action == ActionForAll::recover) {
         if (!selection) return fail("Choose downloads to recover.");
-        return recover_selected_jobs(*core.downloads, *selection, core.preferences->is_offline(), held_job_ids(core));
+        return recover_selected_jobs(*core.downloads, *selection, is_offline, held_job_ids(core));
     }
     if (selection) return fail("Unexpected download selection.");
-    if (action == "resume_all" && core.preferences->is_offline())
-        return fail("Enable online features first.", "offline");
-    return apply_bulk_action(*core.downloads, action, held_job_ids(core));
+    if (!action) return fail("Unknown bulk download action.");
+    if (action == ActionForAll::pause) return pause_all_jobs(*core.downloads);
+    if (is_offline) return fail("Enable online features first.", "offline");
+    return resume_all_jobs(*core.downloads, held_job_ids(core));
 }
 
 Result<> prioritize_download(Core& core, string id) { return prioritize_job(*core.downloads, id); }

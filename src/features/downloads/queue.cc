@@ -207,7 +207,7 @@ Result<> prioritize_job(State& state, std::string_view id) {
     });
 }
 
-Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline) {
+Result<> control_job(State& state, std::string_view id, Action action, bool offline) {
     const Job* job = state.find(id);
     if (!job) return fail("Download not found.");
     auto change = [&](auto edit) -> Result<> {
@@ -217,15 +217,14 @@ Result<> control_job(State& state, std::string_view id, std::string_view action,
         return {};
     };
 
-    if (action == "pause") {
+    if (action == Action::pause) {
         if (!is_active(job->status)) return {};
         return change([](Job& job) { set_status(job, Status::paused); });
     }
-    if (action == "cancel") {
+    if (action == Action::cancel) {
         if (job->status == Status::complete) return {};
         return change([](Job& job) { job.status = Status::cancelled, job.speed = 0; });
     }
-    if (action != "resume") return fail("Unknown download action.");
     if (offline) return fail("Enable online features first.", "offline");
     if (job->status != Status::paused && job->status != Status::failed) return {};
     if (job->status == Status::failed && has_active_download(state, job->game_id))
@@ -235,20 +234,23 @@ Result<> control_job(State& state, std::string_view id, std::string_view action,
     return {};
 }
 
-Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, const HeldJobs& held) {
-    const bool resume = action == "resume_all";
-    if (!resume && action != "pause_all") return fail("Unknown bulk download action.");
-    std::uint64_t changed = 0;
+Result<std::uint64_t> pause_all_jobs(State& state) {
+    std::uint64_t paused = 0;
     TRY(state.stored.change([&](Document& next) {
-        for (Job& job : next.jobs) {
-            if (resume ? job.status != Status::paused || held.contains(job.id) : !goes_on(job.status)) continue;
-            resume ? queue_again(job) : set_status(job, Status::paused);
-            ++changed;
-        }
+        for (Job& job : next.jobs) if (goes_on(job.status)) set_status(job, Status::paused), ++paused;
     }));
-    if (resume) state.bell.ring();
-    else state.running.request_stop();
-    return changed;
+    state.running.request_stop();
+    return paused;
+}
+
+Result<std::uint64_t> resume_all_jobs(State& state, const HeldJobs& held) {
+    std::uint64_t resumed = 0;
+    TRY(state.stored.change([&](Document& next) {
+        for (Job& job : next.jobs)
+            if (job.status == Status::paused && !held.contains(job.id)) queue_again(job), ++resumed;
+    }));
+    state.bell.ring();
+    return resumed;
 }
 
 Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline,

@@ -54,11 +54,12 @@ std::uint64_t wait_left(const Job& job);
 void set_status(Job& job, Status status, std::string_view reason = "", std::optional<Wait> wait = {});
 void queue_again(Job& job);
 Result<> prioritize_job(State& state, std::string_view id);
-Result<> control_job(State& state, std::string_view id, std::string_view action, bool offline);
+Result<> control_job(State& state, std::string_view id, Action action, bool offline);
 
 // Jobs that an update policy holds back stay as they are. The answers count the jobs that changed.
 using HeldJobs = std::set<std::string, std::less<>>;
-Result<std::uint64_t> apply_bulk_action(State& state, std::string_view action, const HeldJobs& held);
+Result<std::uint64_t> pause_all_jobs(State& state);
+Result<std::uint64_t> resume_all_jobs(State& state, const HeldJobs& held);
 Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<RecoveryPick>& picks, bool offline,
                                             const HeldJobs& held);
 

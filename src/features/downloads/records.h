@@ -85,6 +85,10 @@ struct RemoteOffer {
     static const json::Record table;
 };
 
+// What the player does with one download, and with all.
+enum class Action : std::uint8_t { pause, resume, cancel };
+enum class ActionForAll : std::uint8_t { pause, resume, recover };               // recover: those that he picked
+
 // How a page names a job and the state in which the player saw it.
 struct RecoveryPick {
     std::string id, status;
@@ -100,4 +104,7 @@ inline constexpr json::Spelling json::names<downloads::Status>[] = {
     "activating", "paused",    "complete",    "cancelled", "failed"};
 template <> inline constexpr json::Spelling json::names<downloads::Wait>[] = {
     "play", "offline", "hours", "hold", "older", "policy", "retry"};
+template <> inline constexpr json::Spelling json::names<downloads::Action>[] = {"pause", "resume", "cancel"};
+template <> inline constexpr json::Spelling json::names<downloads::ActionForAll>[] = {
+    "pause_all", "resume_all", "recover_selected"};
 template <> inline constexpr json::Spelling json::names<downloads::Origin>[] = {"manual", "on-launch", "automatic"};

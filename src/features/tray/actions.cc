@@ -40,8 +40,8 @@ void Actions::run(std::string_view row) const {
     else if (row == "tolvu-downloads") open_page(LibrarySection::downloads);
     else if (row == "tolvu-settings") open_page(LibrarySection::settings);
     else if (row == "tolvu-friends") open_friends();
-    else if (row == "tolvu-pause") steer_downloads("pause_all");
-    else if (row == "tolvu-resume") steer_downloads("resume_all");
+    else if (row == "tolvu-pause") steer_downloads(downloads::ActionForAll::pause);
+    else if (row == "tolvu-resume") steer_downloads(downloads::ActionForAll::resume);
     else if (row == "tolvu-quit") quit();
     else if (row.starts_with(recent_prefix)) open_recent_game(row.substr(recent_prefix.size()));
 }
@@ -62,15 +62,16 @@ void Actions::open_friends() const {
     else if (!chat.open()) report_tray_error(shell, "Could not open Friends & Chat. Please try again.");
 }
 
-void Actions::steer_downloads(std::string_view action) const {
+void Actions::steer_downloads(downloads::ActionForAll action) const {
     if (!is_signed_in(store)) return (void)reveal_main_window(shell);
-    const auto steered = [&]() -> Result<> {
+    const bool is_saved = [&] {
         auto core = store.lock();
-        if (!core || (action == "resume_all" && (*core)->preferences->is_offline())) return {};
-        TRY(downloads::apply_bulk_action(*(*core)->downloads, action, downloads::held_job_ids(**core)));
-        return {};
+        if (!core) return true;
+        auto& queue = *(*core)->downloads;
+        if (action == downloads::ActionForAll::pause) return pause_all_jobs(queue).has_value();
+        return (*core)->preferences->is_offline() || resume_all_jobs(queue, downloads::held_job_ids(**core));
     }();
-    if (!steered) report_tray_error(shell, "The download queue could not be saved. Open Downloads and try again.");
+    if (!is_saved) report_tray_error(shell, "The download queue could not be saved. Open Downloads and try again.");
     open_page(LibrarySection::downloads);
 }
 

@@ -3,6 +3,7 @@
 #include "community/chat_window.h"
 #include "community/library_pages.h"
 #include "core/core.h"
+#include "downloads/records.h"
 #include "self_update/restart.h"
 
 namespace tray {
@@ -22,7 +23,7 @@ private:
     void open_page(community::LibraryTarget page) const;
     void open_recent_game(std::string_view id) const;
     void open_friends() const;
-    void steer_downloads(std::string_view action) const;
+    void steer_downloads(downloads::ActionForAll action) const;
     void quit() const;
 };
 

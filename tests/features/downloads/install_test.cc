@@ -199,7 +199,7 @@ TEST_CASE("what a server sends is refused unless it is the reviewed package, and
         CHECK(job.status == Status::failed);
         CHECK(job.error == error);
         CHECK(player.is_clean());
-        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, Action::cancel, false));
     }
     CHECK_FALSE(player.core()->library->find("paper-boats"));
 }
@@ -239,7 +239,7 @@ TEST_CASE("a server that lies about what it resumes is not believed") {
         const Job job = player.install();
         const ClocksAhead later{std::chrono::seconds(3)};
         CHECK(player.end(job.id).error == error);
-        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, Action::cancel, false));
     }
 }
 
@@ -269,7 +269,7 @@ TEST_CASE("packages that would do harm are refused, and leave nothing behind") {
         CHECK(job.status == Status::failed);
         CHECK(job.error == error);
         CHECK(player.is_clean());
-        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, Action::cancel, false));
     }
     CHECK_FALSE(std::filesystem::exists(player.folder / "games/escaped"));
 }
@@ -297,7 +297,7 @@ TEST_CASE("a full disk is told, and the game can be installed once there is room
         files::interfere({});
         CHECK(player.is_clean());
         CHECK_FALSE(player.core()->library->find("paper-boats"));
-        REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
+        REQUIRE(control_job(*player.core()->downloads, job.id, Action::cancel, false));
     }
     CHECK(player.install().status == Status::complete);
 }
@@ -315,7 +315,7 @@ TEST_CASE("an exception is the failure of one download, and the next one runs") 
     CHECK(job.status == Status::failed);
     CHECK(job.error == "Download interrupted. Retry to resume.");
     CHECK(player.is_clean());
-    REQUIRE(control_job(*player.core()->downloads, job.id, "cancel", false));
+    REQUIRE(control_job(*player.core()->downloads, job.id, Action::cancel, false));
     CHECK(player.install().status == Status::complete);
 }
 

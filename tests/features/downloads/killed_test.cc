@@ -31,7 +31,7 @@ std::string package(std::string_view version) {
 Result<> begin(Core& core) {
     const auto stopped = std::ranges::find(core.downloads->jobs(), Status::paused, &Job::status);
     if (stopped != core.downloads->jobs().end())
-        return control_job(*core.downloads, std::string(stopped->id), "resume", false);
+        return control_job(*core.downloads, std::string(stopped->id), Action::resume, false);
     TRY(queue_game_install(core, game, core.releases->find(game)->assets.at(0).id));
     return {};
 }

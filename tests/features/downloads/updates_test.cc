@@ -84,7 +84,7 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
     CHECK(player.jobs()[0].origin == Origin::on_launch);
 
     // One that waits for the player keeps him from nothing; what did not come to an end does not come back with Play.
-    for (auto action : {"pause", "cancel"}) {
+    for (auto action : {Action::pause, Action::cancel}) {
         REQUIRE(control_job(*(*player).downloads, player.jobs()[0].id, action, false));
         CHECK(refuse_play_before_update(*player, "retroarch"));
     }

@@ -576,7 +576,7 @@ TEST_CASE("pausing an update stops the copy of the player's files") {
     int pieces = 0;                                           // of a megabyte
     files::interfere([&](files::Step step, const Path& path) {
         if (step == files::Step::write && path.filename() == "large" && ++pieces == 2)
-            CHECK(control_job(*(*player.store.lock())->downloads, id, "pause", false));
+            CHECK(control_job(*(*player.store.lock())->downloads, id, Action::pause, false));
         return files::Failure();
     });
     std::optional<Downloading> now(std::in_place, player.store, player.client);
