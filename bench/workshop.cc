@@ -40,7 +40,7 @@ int check_packs_once(const char* folder) {
     const long before = peak_memory();
     const auto begin = steady_now();
     const auto checked = check(folder);
-    if (!checked) return fmt::print(stderr, "{}\n", workshop::held_message(checked.error())), 1;
+    if (!checked) return fmt::print(stderr, "{}\n", checked.error().text), 1;
     fmt::print("{} {}\n", seconds_since(begin), (peak_memory() - before) / 1024);
     return 0;
 }

@@ -29,8 +29,8 @@ Reply refusal(int status, std::string code, std::string error) {
 
 Reply reply_to(const Result<json::Value>& answer) {
     if (answer) return json_reply(*answer);
-    const auto& [text, code] = answer.error();
-    return refusal(is_one_of(code, {"not_found", "request_unknown"}) ? 404 : 409, code, text);
+    const Error& error = answer.error();
+    return refusal(is_one_of(error.code, {"not_found", "request_unknown"}) ? 404 : 409, error.code, error.text);
 }
 
 Reply private_reply(const Asked& asked, std::string content, std::string type) {
