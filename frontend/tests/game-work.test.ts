@@ -4,7 +4,7 @@ import type {GameWork} from '../src/core/records';
 
 const work: GameWork = {
     gameId: 'custom-boats', kind: 'backup', state: 'running', began: 1, seconds: 0, done: 2, total: 8, message: '',
-    code: '', operation: 'custom-boats', canCancel: true, isWaiting: false,
+    file: '', operation: 'custom-boats', canCancel: true, isWaiting: false,
 };
 /// What the core does, and what it answers to the page that began a backup.
 let works: GameWork[] = [work];

@@ -111,6 +111,7 @@ private:
             case Kind::map: return fmt::format("Record<{}, {}>", text(*type.key), text(*type.inner));
             case Kind::record: return text(*record_of(type).fields.begin()->type);            // a bare one
             case Kind::free: return "unknown";
+            case Kind::worded: return type.inner ? text(*type.inner) : "string";          // `json::Named` has it
             default: return "string";
         }
     }

@@ -32,8 +32,6 @@ export type NoticeCategory = Notice['category'];
 /// How a recording or replay buffer is wanted.
 export type FilmOptions = Required<Options>;
 
-export type SyncAction = 'auto' | 'pause' | 'inspect' | 'use-cloud' | 'use-device';
-
 /// A tag that the community gives, with the projects that carry it.
 export interface ProjectTag {
     name: string;

@@ -14,6 +14,7 @@ export type AccountStatus = {
     remembered: boolean;
     pending: boolean;
     error: string | null;
+    errorCode?: string;
     awaitsService: boolean;
 };
 
@@ -28,12 +29,7 @@ export type Achievement = {
     saveProgress: SaveProgress | null;
 };
 
-export type Action =
-    | ({action: 'begin'} & Begin)
-    | ({action: 'resume'} & Resume)
-    | ({action: 'pause'} & Pause)
-    | ({action: 'forget'} & Forget)
-    | ({action: 'release'} & Release);
+export type ActionForAll = 'pause_all' | 'resume_all' | 'recover_selected';
 
 export type ActiveSession = {
     gameId: string;
@@ -80,11 +76,17 @@ export type AttachedGame = {
     title: string;
 };
 
+export type BackupAction = 'export' | 'preview' | 'restore';
+
 export type Begin = {
     selectionId: string;
     spaceId: string;
     projectId: string;
 };
+
+export type BulkEdit = 'tag' | 'hidden' | 'backlog' | 'favorite' | 'wishlist' | 'collection';
+
+export type CacheAction = 'save' | 'status' | 'cancel' | 'remove' | 'unkeep' | 'clear' | 'summary';
 
 export type CacheAnswer = CopyStatus | CacheSummary | Released;
 
@@ -99,6 +101,8 @@ export type CacheSummary = {
 };
 
 export type ChannelAction = 'install-testing' | 'use-testing' | 'use-stable' | 'remove-testing';
+
+export type ChartsView = 'history' | 'document';
 
 export type ChatScreen = 'friends' | 'messages';
 
@@ -238,6 +242,16 @@ export type Discovery = {
     startedAt: number;
 };
 
+export type DiscoveryAction =
+    | 'start'
+    | 'next'
+    | 'back'
+    | 'ignore'
+    | 'follow'
+    | 'wishlist'
+    | 'restore'
+    | 'clear-history';
+
 export type DiscoveryMatch = {
     genre: boolean;
     system: boolean;
@@ -267,6 +281,8 @@ export type Document = {
     nextCursor: string | null;
 };
 
+export type DownloadsAction = 'pause' | 'resume' | 'cancel';
+
 export type DownloadsStatus =
     | 'queued'
     | 'scheduled'
@@ -278,6 +294,8 @@ export type DownloadsStatus =
     | 'complete'
     | 'cancelled'
     | 'failed';
+
+export type DraftEdit = 'save' | 'remove';
 
 export type DuringPlay = 'inherit' | 'allow' | 'pause';
 
@@ -709,6 +727,8 @@ export type Metadata = {
 
 export type Mode = 'network' | 'cached' | 'cached-fallback' | 'unavailable' | 'idle';
 
+export type ModsAction = 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe';
+
 export type ModsStatus =
     | 'queued'
     | 'installed'
@@ -757,6 +777,8 @@ export type Notice = {
     createdAt: number;
     readAt: number;
 };
+
+export type NotificationsAction = 'read' | 'unread' | 'dismiss' | 'read-all' | 'category';
 
 export type OfflineGame = {
     gameId: string;
@@ -1077,6 +1099,8 @@ export type RecordStatus = {
     seconds: number;
 };
 
+export type Recovery = 'list' | 'check' | 'retry' | 'remove';
+
 export type RecoveryPick = {
     id: string;
     status: string;
@@ -1384,6 +1408,8 @@ export type SubscriptionView = {
     changing: boolean;
 };
 
+export type SyncAction = 'auto' | 'pause' | 'inspect' | 'use-cloud' | 'use-device';
+
 export type SyncState =
     | 'off'
     | 'on'
@@ -1478,6 +1504,13 @@ export type UploadView = {
     error: string | null;
 };
 
+export type UploadsAction =
+    | ({action: 'begin'} & Begin)
+    | ({action: 'resume'} & Resume)
+    | ({action: 'pause'} & Pause)
+    | ({action: 'forget'} & Forget)
+    | ({action: 'release'} & Release);
+
 export type UploadsStatus = {
     needsIdentity: boolean;
     sessionTag?: string;
@@ -1541,7 +1574,7 @@ export type WorkStatus = {
     done: number;
     total: number;
     message: string;
-    code: string;
+    file: string;
     operation: string;
     canCancel: boolean;
     isWaiting: boolean;
@@ -1572,7 +1605,7 @@ export type WorkshopStatus =
 export type Commands = {
     back_up_game_files: (args: {gameId: string}) => string | null;
     back_up_portable_game: (args: {gameId: string}) => string | null;
-    bulk_library_edit: (args: {ids: string[]; action: string; value: string}) => number;
+    bulk_library_edit: (args: {ids: string[]; action: BulkEdit; value: string}) => number;
     cancel_library_move: (args: {gameId: string}) => null;
     cancel_preparation: (args: {gameId: string}) => null;
     cancel_workshop_pending_install: (args: {
@@ -1587,7 +1620,7 @@ export type Commands = {
     }) => ProfilesView;
     change_library_shortcut: (args: {gameId: string; location: ShortcutLocation; action: ShortcutAction}) => null;
     change_openttd_channel: (args: {action: ChannelAction}) => string;
-    chart_request: (args: {action: string; kind: string; period: string; snapshot?: string | null}) => unknown;
+    chart_request: (args: {action: ChartsView; kind: string; period: string; snapshot?: string | null}) => unknown;
     chart_thumbnail: (args: {thumbnail: string}) => string;
     check_all_updates: () => ReleaseCheckSummary;
     check_followed_releases: () => ReleaseCheckSummary;
@@ -1613,8 +1646,8 @@ export type Commands = {
     community_group_request: (args: {action: string; data: unknown}) => unknown;
     community_mod_catalogue: (args: {query: Query}) => unknown;
     confirm_workshop_feedback_access: (args: {listingId: string; publicationId: string; accountKey: string}) => unknown;
-    control_download: (args: {id: string; action: string}) => null;
-    control_downloads: (args: {action: string; selection?: RecoveryPick[] | null}) => number;
+    control_download: (args: {id: string; action: DownloadsAction}) => null;
+    control_downloads: (args: {action: ActionForAll; selection?: RecoveryPick[] | null}) => number;
     create_collection: (args: {name: string; color: string}) => Collection;
     creator_request: (args: {action: string; data: unknown}) => unknown;
     curator_request: (args: {action: string; data: unknown}) => unknown;
@@ -1622,7 +1655,7 @@ export type Commands = {
     desktop_api_connect: (args?: {gameId?: string | null}) => Access;
     desktop_api_disconnect: (args?: {id?: string | null}) => null;
     discovery_action: (args: {
-        action: string;
+        action: DiscoveryAction;
         gameId?: string | null;
         expectedOwner?: string | null;
         refreshedTags?: string[] | null;
@@ -1690,12 +1723,12 @@ export type Commands = {
     launcher_update_preferences: (args: {automatic: boolean}) => null;
     launcher_update_restart: () => null;
     launcher_update_status: () => SelfUpdateStatus;
-    library_layout_backup: (args: {action: string; layout?: Layout | null; expected?: string | null}) => unknown;
+    library_layout_backup: (args: {action: BackupAction; layout?: Layout | null; expected?: string | null}) => unknown;
     library_shortcut_status: (args: {gameId: string}) => Record<ShortcutLocation, ShortcutStatus>;
     library_storage: () => ManageOverview;
-    library_sync_control: (args: {action: string; expected?: Stamp | null}) => SyncStatus;
+    library_sync_control: (args: {action: SyncAction; expected?: Stamp | null}) => SyncStatus;
     local_covers: () => Record<string, Record<ArtworkKind, string>>;
-    marketplace_edit_local: (args: {lease: string; operation: string; snapshot?: unknown | null}) => unknown;
+    marketplace_edit_local: (args: {lease: string; operation: DraftEdit; snapshot?: unknown | null}) => unknown;
     marketplace_editor_context: (args: {accountKey: string; spaceId: string; listingId?: string | null}) => unknown;
     marketplace_preview_copy_saves: (args: {
         target: PreviewsTarget;
@@ -1708,7 +1741,7 @@ export type Commands = {
     marketplace_preview_save_plan: (args: {target: PreviewsTarget; source: string}) => Save[];
     marketplace_preview_save_sources: (args: {target: PreviewsTarget}) => SaveSource[];
     marketplace_preview_stop: (args: {target: PreviewsTarget}) => null;
-    marketplace_recover: (args: {operation: string; requestKey?: string | null; accountKey: string}) => unknown;
+    marketplace_recover: (args: {operation: Recovery; requestKey?: string | null; accountKey: string}) => unknown;
     marketplace_request: (args: {
         action: string;
         data: unknown;
@@ -1716,7 +1749,7 @@ export type Commands = {
         listingDraft?: unknown | null;
     }) => unknown;
     measure_game_storage: (args: {gameId: string}) => Footprint[];
-    media_cache_request: (args: {action: string; hash?: string | null}) => CacheAnswer;
+    media_cache_request: (args: {action: CacheAction; hash?: string | null}) => CacheAnswer;
     message_request: (args: {action: string; data: unknown}) => unknown;
     mod_profile_cancel_import: (args: {token: string}) => null;
     mod_profile_choose_data: (args: {profileId: string}) => OpenmwSnapshot | null;
@@ -1740,7 +1773,7 @@ export type Commands = {
     native_auth_sign_out: () => AccountStatus;
     native_auth_status: () => AccountStatus;
     native_offline_library: () => OfflineGame[];
-    notification_action: (args: {action: string; id: string; enabled?: boolean | null}) => null;
+    notification_action: (args: {action: NotificationsAction; id: string; enabled?: boolean | null}) => null;
     open_catalogue_creator_profile: (args: {profileId: string}) => null;
     open_catalogue_creator_source: (args: {source: string}) => null;
     open_catalogue_project: (args: {gameId: string}) => null;
@@ -1878,7 +1911,7 @@ export type Commands = {
     preview_game_capture_clip: (args: {gameId: string; id: string; clip: ClipRange}) => ArrayBuffer;
     prioritize_download: (args: {id: string}) => null;
     project_media_request: (args: {action: string; data: unknown}) => unknown;
-    project_media_upload_action: (args: {data: Action}) => unknown;
+    project_media_upload_action: (args: {data: UploadsAction}) => unknown;
     project_media_upload_state: () => UploadsStatus;
     project_media_upload_sync: () => UploadsStatus;
     public_media_request: (args: {projectId: string; after?: string | null}) => LoadedPage;
@@ -1933,7 +1966,7 @@ export type Commands = {
     snapshot: (args?: {includeReleases?: boolean | null; revisions?: Revisions | null}) => Snapshot;
     social_open_library: (args?: {target?: LibraryTarget | null}) => null;
     social_window_context: () => ChatWindowContext;
-    source_mod_action: (args: {modId: string; action: string}) => null;
+    source_mod_action: (args: {modId: string; action: ModsAction}) => null;
     source_mod_snapshot: () => Registry;
     stop_game: (args: {gameId: string}) => null;
     support_request: (args: {action: string; data: unknown}) => unknown;
