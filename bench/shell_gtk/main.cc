@@ -16,11 +16,11 @@
 
 namespace {
 
-// When the page was first painted, buttons and all: milliseconds of the wall clock.
-constexpr char first_paint[] = R"(
-    const painted = () => performance.getEntriesByName('first-contentful-paint')[0];
-    while (!document.querySelector('button') || !painted()) await new Promise(requestAnimationFrame);
-    return performance.timeOrigin + painted().startTime)";
+// Whether the button is there for which the page is; and when it was drawn, in milliseconds of the wall clock.
+constexpr char is_usable[] = "return !!document.querySelector('main button:not(:disabled)')",
+               next_frame[] = R"(
+    await new Promise(drawn => requestAnimationFrame(() => setTimeout(drawn)));
+    return performance.timeOrigin + performance.now())";
 
 constexpr char time_calls[] = R"(
     const call = () => fetch('/ipc/plugin%3Aapp%7Cversion', {method: 'POST', headers: {'x-tolvu-key': __tolvu.key}, body: '{}'}).then(a => a.json());
@@ -40,9 +40,9 @@ double private_megabytes() {
 
 // In a process of its own: waits for the page and tells how long it took from the start.
 void report(WebKitWebView* view, double start, bool is_launcher) {
-    comes([&] { return !webkit_web_view_is_loading(view); });
-    const double painted = std::stod(run_script(view, first_paint)) - start;
-    fmt::print("{} {} {}\n", painted, is_launcher ? run_script(view, time_calls) : "0", private_megabytes());
+    comes([&] { return run_script(view, is_usable) == "true"; });
+    const double usable = std::stod(run_script(view, next_frame)) - start;
+    fmt::print("{} {} {}\n", usable, is_launcher ? run_script(view, time_calls) : "0", private_megabytes());
     std::fflush(stdout);
     _exit(0);
 }
@@ -62,7 +62,7 @@ int open_bare_window(double start) {
     GtkWidget* view = webkit_web_view_new();
     gtk_container_add(GTK_CONTAINER(window), view);
     gtk_window_set_default_size(GTK_WINDOW(window), shell::main_window.width, shell::main_window.height);
-    webkit_web_view_load_html(WEBKIT_WEB_VIEW(view), "<button>Play</button>", nullptr);
+    webkit_web_view_load_html(WEBKIT_WEB_VIEW(view), "<main><button>Play</button></main>", nullptr);
     gtk_widget_show_all(window);
     report(WEBKIT_WEB_VIEW(view), start, false);
     return 0;

@@ -18,6 +18,7 @@
 #include "store/state_files.h"
 #include "web_gaming/settings.h"
 #include <fmt/format.h>
+#include <future>
 
 namespace app {
 namespace {
@@ -35,10 +36,12 @@ Result<Core> load(const files::Path& data_folder) {
     TRY(catalogue::validate_installer_registry());
     Core core;
     core.data_folder = data_folder;
-    core.library = TRY(from(data_folder / store::library_file.name, library::load_local_library(data_folder)));
     const auto preferences = data_folder / store::preferences_file.name;
     const bool first_start = files::kind_of(preferences) == files::Kind::missing;
-    core.preferences = TRY(from(preferences, preferences::load(data_folder)));
+    // The two largest files, after some years: they are read side by side, as the window waits.
+    auto loading = std::async(std::launch::async, preferences::load, data_folder);
+    core.library = TRY(from(data_folder / store::library_file.name, library::load_local_library(data_folder)));
+    core.preferences = TRY(from(preferences, loading.get()));
     core.releases = Owned<catalogue::ReleaseCache>::make(data_folder / store::releases_file.name);
     core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
     core.sessions = Owned<account::Sessions>::make();

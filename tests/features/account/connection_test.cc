@@ -18,9 +18,11 @@ TEST_CASE("of two attempts to connect an account only the later one counts") {
     CHECK_FALSE(connection.identity().account_key);
     CHECK(connection.finish_connection_attempt(second, "t", key));
     CHECK(connection.identity().account_key == key);
-    CHECK(connection.finish_connection_attempt(second, "t", key).error().text ==
-          R"({"code":"account_changed","message":"The connected account changed. Reopen this community view and )"
-          R"(check any original saved result before continuing.","status":409})");
+    const Error late = connection.finish_connection_attempt(second, "t", key).error();
+    CHECK(late.text == "The connected account changed. Reopen this community view and check any original saved result "
+                       "before continuing.");
+    CHECK(late.code == "account_changed");
+    CHECK(late.status == 409);
     connection.clear_connection();
     CHECK_FALSE(connection.identity().connection_tag);
 }

@@ -222,7 +222,7 @@ TEST_CASE("whatever the service answers, the page gets a value or a sentence, in
 
 TEST_CASE("an archive of saves is taken only from the account that it belongs to") {
     Service service;
-    const std::string key(32, 'b'), other = R"({"code":"account_changed",)";
+    const std::string key(32, 'b'), other = "The connected account changed.";
     auto zip = [&](std::string type, std::string account) {
         return net::Headers{{"Content-Type", type}, {"X-Tolvu-Account-Key", account}};
     };

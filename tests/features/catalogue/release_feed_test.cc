@@ -158,7 +158,7 @@ TEST_CASE("the newest release is asked of GitHub, and odd answers get a sentence
     const std::string cxbx = "GET https://api.github.com/repos/Cxbx-Reloaded/Cxbx-Reloaded/releases";
     const std::string build = release("CI-1", R"(, "prerelease": true)", "Cxbx-Reloaded/Cxbx-Reloaded");
     service.script(cxbx, {200, "[" + build + "]", {{"Link", R"(<https://api.github.com/x?page=2>; rel="next")"}}});
-    CHECK(fetch_latest_release(client, "cxbx-reloaded").error() == Error("No downloadable build on this channel."));
+    CHECK(fetch_latest_release(client, "cxbx-reloaded").error().text == "No downloadable build on this channel.");
     CHECK(service.asked(cxbx).size() == 1);
     const std::string fitting = std::regex_replace(build, std::regex("Nanosaur-CI-1"), "CxbxReloaded-Release");
     service.script(cxbx, {200, "[" + fitting + "]"});
