@@ -1,5 +1,6 @@
 #include "enhancer/deployment.h"
 #include "enhancer/pack.h"
+#include "enhancer/scan.h"
 #include "enhancer/sdk.h"
 #include "enhancer/settings.h"
 #include "enhancer/streamline.h"

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "enhancer/originals.h"
 #include "enhancer/pack.h"
+#include "enhancer/scan.h"
 #include "enhancer/settings.h"
 #include "enhancer/tuning.h"
 #include "files/guards.h"

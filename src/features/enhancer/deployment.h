@@ -1,6 +1,6 @@
 #pragma once
 #include "core/core.h"
-#include "enhancer/scan.h"
+#include "enhancer/records.h"
 
 // The player's pack in a game, and the game without it again.
 namespace enhancer {

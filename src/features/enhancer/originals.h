@@ -1,5 +1,5 @@
 #pragma once
-#include "enhancer/scan.h"
+#include "enhancer/records.h"
 #include "json/table.h"
 #include <vector>
 

@@ -1,4 +1,6 @@
 #pragma once
+#include "files/files.h"
+#include "library/records.h"
 #include "web_gaming/records.h"
 
 // What the enhancer keeps: of each game in `exe-rtx-v1.json`, and beside the originals of files that it replaced.
@@ -85,6 +87,18 @@ struct ScanReport {
     bool experimental_allowed = false, experimental_active = false;
     std::uint64_t experimental_deployed_files = 0;
     static const json::Record table;
+};
+
+// A game as the library has it, for work that goes on without the library lock.
+struct Subject {
+    std::string id;
+    files::Path executable;
+    bool is_managed = false;                                  // its files are the launcher's own
+    files::Path data_folder, sdk;
+    std::shared_ptr<const library::Document> library;         // with the games whose files are not this one's
+
+    files::Path backups() const { return data_folder / "exe-dlss-backups"; }                  // those of all games
+    files::Path pack() const { return data_folder / "experimental-dlss5-pack"; }
 };
 
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "enhancer/scan.h"
+#include "enhancer/records.h"
 
 // How the pack in a game draws.
 namespace enhancer {

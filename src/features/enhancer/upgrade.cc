@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "enhancer/module.h"
 #include "enhancer/originals.h"
+#include "enhancer/scan.h"
 #include "enhancer/settings.h"
 #include "enhancer/streamline.h"
 #include "library/game_folder.h"

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/core.h"
-#include "enhancer/scan.h"
+#include "enhancer/records.h"
 
 // Newer libraries in a game, and its own ones again.
 namespace enhancer {
