@@ -222,6 +222,7 @@ Result<> change_library_shortcut(Store& store, string game, ShortcutLocation loc
     TRY(ensure_known_game(*core, game));
     if (action != ShortcutAction::create)
         return remove_shortcut(core->data_folder, game, location, action == ShortcutAction::remove);
+    if (!core->library->find(game)) return fail(add_or_install_first);
     core.release();
     return make_shortcut(store, game, location);
 }

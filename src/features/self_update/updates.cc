@@ -61,6 +61,7 @@ Result<Status> LauncherUpdates::status() {
     }));
     Status now = TRY(state.read([](const Status& now) { return now; }));
     now.offline = is_offline;
+    if (!now.error) now.error_code.clear();                   // a pause has one too, and what failed may be over
     if (now.offline && now.status != Step::ready && now.status != Step::installing) now.status = Step::offline;
     if (now.status == Step::installing) return now;           // the restart holds what would be asked
     if (auto possible = ensure_restart_possible(library_blocker); !possible)

@@ -30,8 +30,8 @@ std::string open(Player& player, const std::filesystem::path& shortcut) {
 TEST_CASE("a shortcut on the desktop starts its game, as long as the library knows it") {
     Player player;
     StubRunner runner(Launcher::configuration(player.home));
-    std::filesystem::create_directory(player.home / "Desktop");
     CHECK(change(player, "create") == "! Add or install this game first.");
+    std::filesystem::create_directory(player.home / "Desktop");
     player.launcher->say(fmt::format(R"({{"dialog":"{}"}})",
                                      write_program(player.home / "games/openttd.exe").string()));
     player("import_executable", R"({"gameId":"openttd"})");

@@ -211,6 +211,7 @@ TEST_CASE("the player decides whether the launcher looks by itself, and each ans
     CHECK(text_in(it.kept / "settings.json") == R"({"automatic":false})");
     REQUIRE(soon([&] { return it.status().status == Step::paused; }));
     CHECK_FALSE(it.status().error);
+    CHECK(it.status().error_code.empty());
 
     it.offer();
     const auto before = it.asked();
