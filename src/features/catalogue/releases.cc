@@ -138,12 +138,14 @@ Result<KnownRelease> ReleaseCache::record(ReleaseInfo release) {
         const auto on_disk = TRY(file.lock());
         const KnownRelease known = find(game);
         if (known && has_package(*known) && !has_package(release)) release = in_place_of(release, *known);
-        const bool is_news = !known || !is_same_release(*known, release);
+        const auto written = on_disk->older_dates.try_emplace(game, known ? known->checked_at : 0).first->second;
+        constexpr std::uint64_t day = 86'400'000;             // ms; a date of a clock that ran ahead goes at once
+        const bool is_due = !known || !is_same_release(*known, release) || release.checked_at - written >= day;
         ReleaseCacheDocument document{.releases = *releases()};
         document.releases.insert_or_assign(game, std::move(release));
-        if (is_news || steady_now() > on_disk->written + std::chrono::days(1)) {
+        if (is_due) {
             TRY(write(on_disk->path, document, game));
-            on_disk->written = steady_now();
+            on_disk->older_dates.clear();
         }
         auto recorded = std::make_shared<const Releases>(std::move(document.releases));
         std::lock_guard lock(moment);

@@ -31,7 +31,8 @@ public:
 private:
     struct File {
         files::Path path;
-        std::chrono::steady_clock::time_point written = std::chrono::steady_clock::time_point::min();
+        // When it has that a game was looked up, where a later look is known here alone.
+        std::map<std::string, std::uint64_t> older_dates = {};
     };
     Guarded<File> file;                                       // whoever holds it writes
     std::shared_future<std::shared_ptr<const Releases>> stored;          // the start goes on while they are read

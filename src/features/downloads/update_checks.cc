@@ -41,6 +41,11 @@ bool UpdateChecks::check_next() {
         auto known = checked.find(game);
         return known == checked.end() ? std::chrono::steady_clock::time_point::min() : known->second;
     };
+    // Earlier starts looked too, perhaps never for long enough to come to the last game.
+    const auto place = [&](const std::string& game) {
+        const auto known = releases->find(game);
+        return std::pair(last_check(game), known ? known->checked_at : 0);
+    };
     {
         auto core = store.lock();
         if (!core) return false;
@@ -48,7 +53,7 @@ bool UpdateChecks::check_next() {
         if ((*core)->preferences->is_offline()) return true;
         for (auto& [game, entry] : (*core)->library->stored->entries) {
             if (!wants_checks(*entry) || last_check(game) > now - between_checks_of_a_game) continue;
-            if (next.empty() || last_check(game) < last_check(next)) next = game;
+            if (next.empty() || place(game) < place(next)) next = game;
         }
     }
     if (next.empty()) return true;

@@ -1,5 +1,4 @@
 #include "catalogue/releases.h"
-#include "base/clock.h"
 #include "json/read.h"
 #include "support/folder.h"
 #include <algorithm>
@@ -72,21 +71,26 @@ TEST_CASE("a recorded release is there after a restart; one that cannot be insta
     CHECK(cache.releases() == before);
 }
 
-TEST_CASE("a release that is found again as it was reaches the file once a day") {
+TEST_CASE("a release that is found again as it was reaches the file once a day, whatever else does") {
     TemporaryFolder folder;
     const auto file = folder / "releases-v1.json";
     ReleaseCache cache(file);
     const auto is_written = [&](ReleaseInfo release) {
         std::filesystem::remove(file);
         REQUIRE(cache.record(release));
-        CHECK(cache.find("ares")->checked_at == release.checked_at);
+        CHECK(cache.find(release.game_id)->checked_at == release.checked_at);
         return std::filesystem::exists(file);
     };
-    CHECK(is_written(emulator_release("ares", 1)));
-    CHECK_FALSE(is_written(emulator_release("ares", 2)));
-    CHECK(is_written(emulator_release("ares", 3, "with notes")));
-    const ClocksAhead next_day{std::chrono::hours(25)};
-    CHECK(is_written(emulator_release("ares", 4, "with notes")));
+    constexpr std::uint64_t day = 86'400'000;
+    CHECK(is_written(emulator_release("ares", 5)));
+    CHECK_FALSE(is_written(emulator_release("ares", 6)));
+    CHECK(is_written(emulator_release("ares", 7, "with notes")));
+    CHECK_FALSE(is_written(emulator_release("ares", day + 6, "with notes")));
+    CHECK(is_written(emulator_release("gone-game", day + 6)));
+    CHECK_FALSE(is_written(emulator_release("ares", day + 7, "with notes")));
+    CHECK(is_written(emulator_release("ares", 2 * day + 6, "with notes")));
+    CHECK(is_written(emulator_release("gone-game", 2 * day + 6)));
+    CHECK(is_written(emulator_release("ares", 8, "with notes")));                // the clock was ahead
 }
 
 TEST_CASE("the oldest notes make room when the file would grow past its limit") {
