@@ -40,3 +40,22 @@ test('only the answer to what was asked last counts, and it is the question that
     asked[5].answer('after the page');
     deepEqual(await now(), ['steady', '', true]);
 });
+
+test('a change that comes while another is made goes by what holds after that one', async () => {
+    let found!: ReturnType<typeof useAnswer<number>>, revision = 1;
+    function Page() {
+        found = useAnswer(async () => revision, []);
+        return null;
+    }
+    const body = {childNodes: [], firstChild: null} as unknown as HTMLElement, went: number[] = [];
+    await act(() => render(h(Page, {}), body));
+    await new Promise(done => setTimeout(done));
+    const change = async (now: number) => {
+        went.push(now);
+        if (now !== revision) throw new Error('It has changed.');
+        ++revision;
+    };
+    await Promise.all([found.change(change), found.change(change)]);
+    deepEqual([went, found.answer.value], [[1, 2], 3]);
+    await act(() => render(null, body));
+});

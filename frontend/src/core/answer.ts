@@ -1,6 +1,7 @@
 import {useSignal} from '@preact/signals';
-import {useEffect, useRef} from 'preact/hooks';
+import {useEffect, useMemo, useRef} from 'preact/hooks';
 import {keepEqual} from './equal';
+import {queue} from './queue';
 import {watch} from './watch';
 
 /// What the core or the service answers to a page's question, or why it does not. It is asked by `look`; with `about`
@@ -23,6 +24,9 @@ export function useAnswer<Value>(ask: () => Promise<Value>, about?: unknown[], s
         }
         if (isWanted()) isAsking.value = false;
     };
+    const inTurn = useMemo(queue, []);
+    /// For a player who is quicker than the core: a change waits for the one before it, and goes by what holds then.
+    const change = (act: (now: Value) => Promise<unknown>) => inTurn(() => act(answer.peek()!).finally(look));
     useEffect(() => {
         if (!about) return;
         refusal.value = '';
@@ -32,7 +36,7 @@ export function useAnswer<Value>(ask: () => Promise<Value>, about?: unknown[], s
             end?.();
         };
     }, about);
-    return {answer, refusal, isAsking, look};
+    return {answer, refusal, isAsking, look, change};
 }
 
 /// What the player types, once there is a pause in it: each search is a question to a service.

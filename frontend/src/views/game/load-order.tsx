@@ -12,38 +12,40 @@ import './load-order.css';
 /// Which pack shows where two replace the same textures. The game keeps the order itself, and takes new packs into it
 /// when it starts.
 export function LoadOrder() {
-    const {answer, refusal, look} = useAnswer(() => invoke('workshop_load_order', {}),
+    const {answer, refusal, change} = useAnswer(() => invoke('workshop_load_order', {}),
         [installedPacks.value, changes.value, runningOf.value.has(gameWithPacks)], 10);
     if (!answer.value) {
         return refusal.value ? <section><h2>Order</h2><p class="soft">{withAdvice(refusal.value)}</p></section> : null;
     }
-    const {revision, packs, pending, needsGameSetup, canUndo} = answer.value;
+    const {packs, pending, needsGameSetup, canUndo} = answer.value;
     if (!packs.length && !pending && !needsGameSetup) return null;
-    const change = (change: LoadOrderChange) =>
-        invoke('workshop_load_order', {request: {revision, change}}).finally(look);
+    const order = (revision: string, change: LoadOrderChange) =>
+        invoke('workshop_load_order', {request: {revision, change}});
+    const undo = () => change(({revision}) => order(revision, {operation: 'undo'}));
+    const move = (listingId: string, to: number) => change(async ({revision, packs}) => {
+        const at = packs.findIndex(pack => pack.listingId === listingId);
+        if (at !== to) await order(revision, {operation: 'move', listingId, direction: to < at ? 'higher' : 'lower'});
+    });
     return (
         <section class="load-order">
             <h2>
                 Order
-                {canUndo && <Button kind="quiet" act={() => change({operation: 'undo'})}>Undo</Button>}
+                {canUndo && <Button kind="quiet" act={undo}>Undo</Button>}
             </h2>
             {packs.length > 1 && <p class="soft">Where two change the same thing, the upper one shows.</p>}
             {packs.length > 0 && (
                 <ol>
-                    {packs.map(({listingId, title, version, enabled}, at) => {
-                        const move = (to: number) =>
-                            change({operation: 'move', listingId, direction: to < at ? 'higher' : 'lower'});
-                        return (
-                            <li key={listingId}>
-                                <b>{at + 1}</b>
-                                <span>
-                                    {title}
-                                    <small>{joined(' · ', version, !enabled && 'switched off in the game')}</small>
-                                </span>
-                                <MoveButtons title={title} at={at} last={packs.length - 1} move={move} />
-                            </li>
-                        );
-                    })}
+                    {packs.map(({listingId, title, version, enabled}, at) => (
+                        <li key={listingId}>
+                            <b>{at + 1}</b>
+                            <span>
+                                {title}
+                                <small>{joined(' · ', version, !enabled && 'switched off in the game')}</small>
+                            </span>
+                            <MoveButtons title={title} at={at} last={packs.length - 1}
+                                move={to => move(listingId, to)} />
+                        </li>
+                    ))}
                 </ol>
             )}
             {needsGameSetup && <p class="soft">Start the game once, and your packs can be put in order here.</p>}
