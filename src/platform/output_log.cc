@@ -1,6 +1,7 @@
 #include "platform/output_log.h"
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 extern "C" {                                                  // which the header forgets
 #include <sys/pidfd.h>
@@ -14,11 +15,18 @@ OutputLog::OutputLog(files::File log, std::uint64_t most) : file(std::move(log))
 
 void OutputLog::connect(Command& command) const { command.output = command.errors = pipe.to.fd(); }
 
+// Leaves it to others to take note of that.
+static bool has_ended(pid_t child) {
+    siginfo_t end{};
+    return ::waitid(P_PID, id_t(child), &end, WEXITED | WNOHANG | WNOWAIT) != 0 || end.si_pid == child;
+}
+
 void OutputLog::follow(const Process& program, const std::stop_token& stop) {
     constexpr int patience = 500;                             // milliseconds, in which a request to stop is noticed
-    const files::File end(::pidfd_open(pid_t(program.id().pid), 0));
+    const pid_t child = pid_t(program.id().pid);
+    const files::File end(::pidfd_open(child, 0));            // only wakes sooner: there may be no free descriptor
     pollfd waiting[] = {{pipe.from.fd(), POLLIN, 0}, {end.fd(), POLLIN, 0}};
-    while (!waiting[1].revents) {
+    while (!has_ended(child)) {
         if (::poll(waiting, 2, patience) == 0 && stop.stop_requested()) break;
         if (waiting[0].revents) pass_on();
     }
