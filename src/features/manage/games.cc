@@ -175,7 +175,8 @@ Result<> roll_back(Store& store, string game) {
 
     const auto check = [&](Core& core) -> Result<> {
         TRY(ensure_game_not_busy(core, game));
-        if (const Entry* now = core.library->find(game)) TRY(locate_versions(core, *now));
+        const Entry* now = core.library->find(game);
+        if (now && now->now.managed) TRY(locate_versions(core, *now));           // else there is nothing to go back to
         return {};
     };
     return storage::go_live(store, game, {.check = check, .record = [&](Core& core) {

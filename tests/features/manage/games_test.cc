@@ -100,6 +100,17 @@ TEST_CASE("a game goes back to the version before, and is uninstalled with every
     CHECK(text_in(player.second / "game.ini") == "mine");
 }
 
+TEST_CASE("a game that its own setup has built does not go back, wherever the setup package lies") {
+    Profile player;
+    State& library = *(*player.store.lock())->library;
+    install(library, player.folder / "away/release-1", 1);
+    Entry built = *library.find(game);
+    built.other = built.now;
+    built.now.managed.reset();
+    REQUIRE(put_library_entry(library, std::move(built)));
+    CHECK(player("rollback_game", named) == "! This copy is managed outside Tolvu.");
+}
+
 TEST_CASE("a game stays in the library while there is no room to note where its saves lie") {
     Profile player;
     State& library = *(*player.store.lock())->library;
