@@ -3,6 +3,7 @@
 #include "json/read.h"
 #include "support/folder.h"
 #include "support/killed.h"
+#include "uploads/uploads.h"
 #include <doctest/doctest.h>
 
 using namespace uploads;
@@ -96,4 +97,10 @@ TEST_CASE("the text of a failure stays within what the journal takes") {
     CHECK(one.error->size() == 3'999);
     CHECK(is_valid_utf8(*one.error));
     CHECK(is_valid(one));
+}
+
+TEST_CASE("a failure that an earlier version noted as the service told it is shown by its sentence") {
+    State state{.operations = {film()}, .account = State::MediaAccount{1, "key"}};
+    state.operations[0].error = R"({"code":"upload_changed","message":"Choose the film again.","status":409})";
+    CHECK(status_of(state, "").operations.at(0).error == "Choose the film again.");
 }
