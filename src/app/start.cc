@@ -4,7 +4,7 @@
 #include "app/commands.h"
 #include "app/folders.h"
 #include "app/load.h"
-#include "base/loops.h"
+#include "base/background.h"
 #include "capture/state.h"
 #include "charts/cache.h"
 #include "commands/dispatcher.h"
@@ -98,38 +98,38 @@ public:
             pictures.run([this, asked, answer] { answer(show_setup_log(asked)); });
         });
         account.start_watching();
-        loops.keep("tolvu-downloads", [this](std::stop_token stop) { downloader.work(stop); });
-        loops.keep("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
-        loops.keep("tolvu-updates", [this](std::stop_token stop) { update_checks.work(stop); });
-        loops.keep("tolvu-updater", [this](std::stop_token stop) { updates.work(stop); });
-        loops.keep("tolvu-remote-install", [this](std::stop_token stop) { remote_installs.work(stop); });
-        loops.keep("tolvu-progress", [this](std::stop_token stop) {
+        background.keep("tolvu-downloads", [this](std::stop_token stop) { downloader.work(stop); });
+        background.keep("tolvu-games", [this](std::stop_token stop) { watch_games(stop); });
+        background.keep("tolvu-updates", [this](std::stop_token stop) { update_checks.work(stop); });
+        background.keep("tolvu-updater", [this](std::stop_token stop) { updates.work(stop); });
+        background.keep("tolvu-remote-install", [this](std::stop_token stop) { remote_installs.work(stop); });
+        background.keep("tolvu-progress", [this](std::stop_token stop) {
             achievements::watch_progress(store, client, stop);
         });
-        loops.keep("tolvu-saves", [this](std::stop_token stop) {
+        background.keep("tolvu-saves", [this](std::stop_token stop) {
             saves::automatic_sync_loop(store, client, cloud_saves, stop);
         });
-        loops.keep("tolvu-workshop", [this](std::stop_token stop) {
+        background.keep("tolvu-workshop", [this](std::stop_token stop) {
             workshop::keep_packs_current(store, client, pack_reports, stop);
         });
-        loops.keep("tolvu-mods", [this](std::stop_token stop) {
+        background.keep("tolvu-mods", [this](std::stop_token stop) {
             for (Bell bell; bell.wait(stop, std::chrono::seconds(10));)          // soon after an install
                 mods::update_due_mods(store, client, mod_changes, stop);
         });
-        loops.keep("tolvu-unfinished", [this](std::stop_token stop) {
+        background.keep("tolvu-unfinished", [this](std::stop_token stop) {
             platform::remove_abandoned_private_folders();
             self_update::remove_next_program(platform::own_program());
             storage::finish_leftovers(store, stop);
         });
     }
     ~Launcher() override {
-        loops.ask_to_stop();                                  // first: a download that breaks off now has not failed
+        background.ask_to_stop();                             // first: a download that breaks off now has not failed
         uploads.pause_all();
         client.end();                                         // nothing that still runs waits for an answer
         account.end();
         dispatcher.reset();
         overlay.upkeep.stop();                                // a last command may have switched it on
-        loops.stop();
+        background.stop();
         if (auto core = store.lock()) {
             launch::end_sessions(**core);
             downloads::pause_unfinished_downloads(*(*core)->downloads);
@@ -192,7 +192,6 @@ private:
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};
-    Background background;                                    // moves of games, and making their data
     cloud::SyncLock sync;
     uploads::Uploads uploads;
     publishing::BuildUploads build_uploads;
@@ -218,7 +217,7 @@ private:
     commands::States states;
     std::optional<commands::Dispatcher> dispatcher{std::in_place, states, all_commands()};
     Workers pictures{4};
-    Loops loops;
+    Background background;
 };
 
 bool Launcher::may_close(const std::string& window) {

@@ -1,6 +1,6 @@
 #include "base/workers.h"
+#include "base/background.h"
 #include "base/clock.h"
-#include "base/loops.h"
 #include "support/soon.h"
 #include <doctest/doctest.h>
 #include <latch>
@@ -34,17 +34,17 @@ TEST_CASE("whoever sleeps wakes when a test moves the clock over his time") {
     }));
 }
 
-TEST_CASE("loops are asked to stop all at once") {
+TEST_CASE("what goes on in the background is asked to stop all at once") {
     std::latch begun(2), asked(2);
-    Loops loops;
+    Background background;
     for (const char* name : {"one", "other"})
-        loops.keep(name, [&](std::stop_token stop) {
+        background.keep(name, [&](std::stop_token stop) {
             begun.count_down();
             Bell().wait(stop, std::chrono::hours(1));
             asked.arrive_and_wait();                          // neither ends before both were asked
         });
     begun.wait();
-    loops.stop();
+    background.stop();
     CHECK(asked.try_wait());
 }
 
