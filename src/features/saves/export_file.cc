@@ -21,8 +21,9 @@ Result<> write_export_file(Store& store, const files::Path& path, std::string_vi
         return fail(fmt::format("Choose a filename ending in .{}.", extension));
     const files::Path folder = TRY(files::validate_local_folder(path.parent_path()));
     const auto unfinished = storage::Scratch::reserve(store, folder, ".tmp");
-    const auto failed = unfinished ? files::place(folder / path.filename(), content, unfinished->path)
-                                   : files::Step::create;
+    // Not listed when the launcher's own disk is full: that may be why the saves go elsewhere.
+    const files::Path temporary = unfinished ? unfinished->path : folder / ".tmp000000";
+    const auto failed = files::place(folder / path.filename(), content, temporary);
     if (!failed) return {};
     switch (*failed) {
         case files::Step::create: return fail("Could not stage the save export.");
