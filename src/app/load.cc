@@ -39,7 +39,7 @@ Result<Core> load(const files::Path& data_folder) {
     const auto preferences = data_folder / store::preferences_file.name;
     const bool first_start = files::kind_of(preferences) == files::Kind::missing;
     // The two largest files, after some years: they are read side by side, as the window waits.
-    auto loading = std::async(std::launch::async, preferences::load, data_folder);
+    auto loading = std::async(preferences::load, data_folder);
     core.library = TRY(from(data_folder / store::library_file.name, library::load_local_library(data_folder)));
     core.preferences = TRY(from(preferences, loading.get()));
     core.releases = Owned<catalogue::ReleaseCache>::make(data_folder / store::releases_file.name);
