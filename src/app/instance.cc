@@ -81,7 +81,7 @@ Result<Instance::Role> Instance::claim(const files::Path& folder, const Argument
 void Instance::listen(Worker& thread, std::function<void(const Arguments&)> started) {
     if (!socket) return;
     thread.keep("tolvu-instance", [this, started = std::move(started)](std::stop_token stop) {
-        std::stop_callback wake(stop, [this] { ::shutdown(socket.fd(), SHUT_RDWR); });
+        std::stop_callback wake(stop, [this] { platform::shut(socket); });
         std::string message;
         while (const auto other = platform::accept(socket)) {
             if (!*other) continue;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <fmt/format.h>
+#include <poll.h>
 #include <ranges>
 #include <sstream>
 #include <sys/socket.h>
@@ -68,13 +69,16 @@ std::uint16_t port_of(const files::File& socket) {
     return ::getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&place), &size) ? 0 : ntohs(place.sin_port);
 }
 
+void shut(const files::File& port) { ::shutdown(port.fd(), SHUT_RDWR); }
+
 std::optional<files::File> accept(const files::File& port) {
     files::File spare(::dup(port.fd()));                      // to ask whose program it is takes one more
     files::File line(spare ? ::accept4(port.fd(), nullptr, nullptr, SOCK_CLOEXEC) : -1);
     const int failure = errno;
     spare = {};
     if (line) return is_own_program(line) ? std::move(line) : files::File();
-    if (failure == EINVAL || failure == EBADF) return std::nullopt;
+    pollfd door{port.fd(), 0, 0};                             // tells of its end also while no descriptor is free
+    if (failure == EBADF || ::poll(&door, 1, 0) > 0) return std::nullopt;
     // While no descriptor is free the port stays ready, and whoever waits for it would never rest.
     if (failure != EAGAIN && failure != EINTR) std::this_thread::sleep_for(50ms);
     return files::File();

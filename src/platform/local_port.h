@@ -17,6 +17,7 @@ std::uint16_t port_of(const files::File& socket);             // 0 when it canno
 // what a browser was told: only the player's own programs get in, and who has hung up already is none of them. Others are
 // sent away at once, so that they take nobody's place.
 std::optional<files::File> accept(const files::File& port);
+void shut(const files::File& port);                           // wakes whoever waits for it
 bool is_own_program(const files::File& line);                 // at its other end
 
 inline constexpr std::size_t largest_head = 8'192;

@@ -130,7 +130,7 @@ void MediaPort::end() {
 }
 
 void MediaPort::listen(std::stop_token stop) {
-    const std::stop_callback wake(stop, [this] { ::shutdown(listener.fd(), SHUT_RDWR); });
+    const std::stop_callback wake(stop, [this] { platform::shut(listener); });
     const auto leave = [this](files::File* connection) {
         delete connection;
         seats.release();
@@ -153,9 +153,11 @@ void MediaPort::serve(int connection) {
         if (has_ended) return;
         connections.insert(connection);
     }
+    const std::shared_ptr<void> last(nullptr, [&](void*) {    // also after a fault: its number is another's then
+        std::lock_guard lock(mutex);
+        connections.erase(connection);
+    });
     answer(connection);
-    std::lock_guard lock(mutex);
-    connections.erase(connection);
 }
 
 void MediaPort::answer(int connection) {

@@ -80,6 +80,10 @@ TEST_CASE("a program that comes while the launcher has no free descriptor gets i
         CHECK_FALSE(*came);
     }
     CHECK(platform::accept(door).value());
-    ::shutdown(door.fd(), SHUT_RDWR);
-    CHECK_FALSE(platform::accept(door));                      // nobody can come any more
+    platform::shut(door);
+    for (const rlim_t most : {rlim_t(next), usual.rlim_cur}) {
+        const rlimit now{most, usual.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &now);
+        CHECK_FALSE(platform::accept(door));                  // nobody can come any more
+    }
 }

@@ -1,7 +1,6 @@
 #pragma once
+#include "files/files.h"
 #include "json/table.h"
-
-class DoorBell;
 
 // What the player's other programs say to the launcher, and what it keeps of them.
 namespace desktop_api {
@@ -25,7 +24,7 @@ struct Panel {
 struct Integration {
     std::optional<std::string> game;                          // that it is; none: a tool, which may read the library
     std::uint64_t identity = 0;                               // of the account, as `account::Sessions` has it
-    std::shared_ptr<DoorBell> bell;                           // of the thread that listens to it
+    std::shared_ptr<const files::File> port;                  // shut when this ends
     std::optional<Panel> panel = {};
 };
 

@@ -24,11 +24,10 @@ bool is_of_player(const Integration& one, const Core& core) {
     return core.sessions->signed_in() && one.identity == core.sessions->identity;
 }
 
-// Whoever listens to them closes the port.
 template <class F> void end_those(std::map<std::string, Integration, std::less<>>& known, F&& is_over) {
     std::erase_if(known, [&](auto& one) {
         if (!is_over(one.first, one.second)) return false;
-        one.second.bell->ring();
+        platform::shut(*one.second.port);
         return true;
     });
 }
@@ -50,14 +49,13 @@ Result<Access> Service::connect(const Core& core, const std::optional<std::strin
     auto known = TRY(integrations.lock());
     end_those(*known, [&](auto&, auto& one) { return !is_of_player(one, core); });
     if (known->size() >= most_integrations) return fail("Disconnect a tool before adding another (maximum eight).");
-    const auto bell = std::make_shared<DoorBell>();
-    known->emplace(access.id, Integration{game, core.sessions->identity, bell});
+    known->emplace(access.id, Integration{game, core.sessions->identity, port});
     lines.remove_if([](const Worker& ended) { return !ended.running(); });
     const bool started = lines.emplace_back().keep(
-        "tolvu-desktop-api", [=, this](std::stop_token stop) { serve_integration(access, *port, *bell, stop); });
+        "tolvu-desktop-api", [=, this](std::stop_token stop) { serve_integration(access, *port, stop); });
     const auto watch = [this](std::stop_token stop) { watch_player(stop); };
     if (started && (watcher.running() || watcher.keep("tolvu-tools", watch))) return access;
-    bell->ring();
+    platform::shut(*port);
     known->erase(access.id);
     return fail("Could not start the integration.");
 }
@@ -101,10 +99,9 @@ template <class F> bool Service::with_integration(std::string_view id, F&& use) 
     return is_valid.value_or(false);
 }
 
-void Service::serve_integration(const Access& access, const files::File& port, DoorBell& bell, std::stop_token stop) {
-    std::stop_callback at_exit(stop, [&] { bell.ring(); });
-    const auto goes_on = [&] { return !stop.stop_requested() && with_integration(access.id, [](auto&, auto&) {}); };
-    serve_visitors(port, bell, goes_on, [&](auto line) { return answer_line(access, line); });
+void Service::serve_integration(const Access& access, const files::File& port, std::stop_token stop) {
+    std::stop_callback at_exit(stop, [&] { platform::shut(port); });
+    serve_visitors(port, [&](auto line) { return answer_line(access, line); });
     (void)disconnect(access.id);
 }
 

@@ -31,7 +31,7 @@ public:
 private:
     using Integrations = std::map<std::string, Integration, std::less<>>;            // by id
 
-    void serve_integration(const Access& access, const files::File& port, DoorBell& bell, std::stop_token stop);
+    void serve_integration(const Access& access, const files::File& port, std::stop_token stop);
     void watch_player(std::stop_token stop);
     std::optional<std::string> answer_line(const Access& access, std::string_view line);
     template <class F> bool with_integration(std::string_view id, F&& use);

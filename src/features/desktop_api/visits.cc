@@ -94,17 +94,14 @@ bool let_in(const files::File& port, std::vector<Visit>& visits) {
 
 }
 
-void serve_visitors(const files::File& port, DoorBell& bell, const std::function<bool()>& goes_on,
-                    const Answer& answer) {
+void serve_visitors(const files::File& port, const Answer& answer) {
     std::vector<Visit> visits;
     std::vector<pollfd> waiting;
-    while (goes_on()) {
+    for (;;) {
         waiting.clear();
         for (auto& visit : visits) waiting.push_back(visit.waits());
-        waiting.push_back({bell.descriptor(), POLLIN, 0});
-        waiting.push_back({visits.size() < most_visitors ? port.fd() : -1, POLLIN, 0});
+        waiting.push_back({port.fd(), short(visits.size() < most_visitors ? POLLIN : 0), 0});
         ::poll(waiting.data(), waiting.size(), visits.empty() ? -1 : patience_check);
-        bell.answer();
 
         for (std::size_t at = 0; at < visits.size(); ++at)
             if ((waiting[at].revents || visits[at].is_late()) && !visits[at].go_on(answer)) return;

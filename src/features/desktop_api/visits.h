@@ -1,5 +1,4 @@
 #pragma once
-#include "base/workers.h"
 #include "files/files.h"
 #include <functional>
 #include <optional>
@@ -14,9 +13,8 @@ inline constexpr int most_visitors = 32;                      // at a time; othe
 // What a line is answered; an empty one stands for all that cannot be one. Nothing ends the service.
 using Answer = std::function<std::optional<std::string>(std::string_view line)>;
 
-// Listens to all visitors at once, so that a silent one delays nobody, and answers them one after the other. Asks
-// `goes_on` whenever somebody comes, or rings; otherwise it sleeps.
-void serve_visitors(const files::File& port, DoorBell& bell, const std::function<bool()>& goes_on,
-                    const Answer& answer);
+// Listens to all visitors at once, so that a silent one delays nobody, and answers them one after the other.
+// Ends at once when the port is shut; sleeps while nobody is there.
+void serve_visitors(const files::File& port, const Answer& answer);
 
 }

@@ -17,21 +17,16 @@ namespace {
 struct Counter {
     files::File port = platform::open_local_port(desktop_api::most_visitors);
     const std::uint16_t number = platform::port_of(port);
-    DoorBell bell;
-    std::atomic<bool> is_open = true;
     Worker worker;
 
     Counter() {
         worker.start("counter", [this](std::stop_token) {
-            desktop_api::serve_visitors(port, bell, [this] { return is_open.load(); }, [](auto line) {
+            desktop_api::serve_visitors(port, [](auto line) {
                 return line == "[end]" ? std::nullopt : std::optional(fmt::format("{}", line.size()));
             });
         });
     }
-    ~Counter() {
-        is_open = false;
-        bell.ring();
-    }
+    ~Counter() { platform::shut(port); }
     std::string operator()(std::string_view said) const { return support::exchange(number, said); }
 };
 
@@ -98,7 +93,7 @@ TEST_CASE("the port closes once nobody is to be answered any more, also while so
         CHECK(counter("{}\n") == "2\n");                      // the silent one came before
         const ClocksAhead patient(-1min);
         if (by_answer) CHECK(counter("[end]\n") == "");
-        else counter.is_open = false, counter.bell.ring();
+        else platform::shut(counter.port);
         CHECK(soon([&] { return !counter.worker.running(); }));
     }
 }
