@@ -16,6 +16,7 @@ inline constexpr FileRule charts_file{"public-charts-v1.json", 4'000'000};
 inline constexpr FileRule downloads_file{"downloads-v1.json", 8'388'608};
 inline constexpr FileRule remote_install_file{"remote-install-v1.json", 4'096};
 inline constexpr FileRule running_games_file{"running-games-v1.json", 65'536};
+inline constexpr FileRule play_time_file{"play-time-v1.json", 65'536};
 inline constexpr FileRule save_slots_file{"save-slots-v1.json", 65'536};
 inline constexpr FileRule launch_profiles_file{"launch-profiles-v1.json", 8'388'608};
 inline constexpr FileRule game_shortcuts_file{"game-shortcuts-v1.json", 1'048'576};

@@ -61,7 +61,8 @@ TEST_CASE("a newcomer installs the sample game, plays it, and finds the play tim
     play();
     CHECK(player.launcher->finish() == 0);                    // the game goes on
     // Earlier launchers, to which the player may go back meanwhile, refuse members that they do not know.
-    CHECK_FALSE(text_in(player.data() / "running-games-v1.json").contains("preparation"));
+    const auto left = json::read<Value>(text_in(player.data() / "running-games-v1.json")).value();
+    CHECK(left.find<json::Object>("paper-boats")->size() == 3);                  // its program, and two answers
     CHECK(std::filesystem::exists(player.home / "window"));
     std::filesystem::remove(player.home / "window");
     player.start();

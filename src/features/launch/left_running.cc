@@ -10,19 +10,19 @@ struct LeftRunning {
     platform::ProgramId program;
     bool counts_time = false, is_browser_game = false, is_preparation = false;
     std::optional<std::string> preview_owner;                 // an account's key
-    std::uint64_t total_seconds = 0;                          // that the game was ever played
     static const json::Record table;
 };
+// Earlier launchers, to which the player may go back while a game runs, refuse members that they do not know.
 constinit const json::Record LeftRunning::table = {"LeftRunning", json::strict, {
     json::required("program", &LeftRunning::program),
     json::required("countsTime", &LeftRunning::counts_time),
     json::required("browserGame", &LeftRunning::is_browser_game),
     json::defaulted("preparation", &LeftRunning::is_preparation).unless_empty(),
-    json::required("previewOwner", &LeftRunning::preview_owner).unless_empty(),
-    json::defaulted("totalSeconds", &LeftRunning::total_seconds).unless_empty()}};
+    json::required("previewOwner", &LeftRunning::preview_owner).unless_empty()}};
 
 using Document = std::map<std::string, LeftRunning>;          // by game id
-constexpr auto& file = store::running_games_file;
+using Times = std::map<std::string, std::uint64_t>;           // seconds that each game was ever played
+constexpr auto &file = store::running_games_file, &time_file = store::play_time_file;
 
 Launch::Kind kind_of(const LeftRunning& left) {
     using enum Launch::Kind;
@@ -38,42 +38,51 @@ preferences::Activity activity_of(const Core& core, std::string_view game) {
 }
 
 // What the last launcher counted and could not write to the preferences before it was killed.
-void take_up_time(Core& core, const std::string& game, std::uint64_t total_seconds) {
-    const auto known = activity_of(core, game);
-    if (total_seconds <= known.total_seconds) return;
-    const auto missing = total_seconds - known.total_seconds;
-    core.launch->unwritten.push_back({game, missing, known.last_session_seconds + missing, {}});
+void take_up_time(Core& core) {
+    const auto times = store::load_state_file<Times>(core.data_folder / time_file.name, time_file.limit);
+    if (!times) return;
+    for (auto& [game, total_seconds] : *times) {
+        const auto known = activity_of(core, game);
+        if (total_seconds <= known.total_seconds) continue;
+        const auto missing = total_seconds - known.total_seconds;
+        core.launch->unwritten.push_back({game, missing, known.last_session_seconds + missing, {}});
+    }
 }
 
 }
 
-void remember_running_games(Core& core) {
-    State& state = *core.launch;
+void remember_running_games(const Core& core) {
     Document running;
-    bool has_new_time = false;                                // that the preferences may not have
-    for (auto& [game, tracked] : state.games) {
+    for (auto& [game, tracked] : core.launch->games) {
         const auto& owner = tracked.launch.owner;
         running[game] = {.program = tracked.process.id(),
                          .counts_time = tracked.launch.counts_time(),
                          .is_browser_game = tracked.launch.is_in_browser(),
                          .preview_owner = owner ? std::optional(owner->account_key) : std::nullopt};
-        if (tracked.counted_seconds) has_new_time = true;
     }
-    for (auto& [game, program] : state.extractors) running[game] = {.program = program, .is_preparation = true};
-    for (auto& report : state.unwritten) running[report.game].total_seconds += report.seconds;
-    for (auto& [game, left] : running) left.total_seconds += activity_of(core, game).total_seconds;
-
-    const auto written = store::write_state_file(core.data_folder / file.name, running, file.limit);
+    for (auto& [game, program] : core.launch->extractors)
+        running[game] = {.program = program, .is_preparation = true};
     // Without it, a game is still known by the folder that it works in.
-    if (has_new_time && state.unwritten.empty())
-        state.time_failure = written ? std::nullopt : std::optional(written.error().text);
+    (void)store::write_state_file(core.data_folder / file.name, running, file.limit);
+}
+
+void remember_play_time(Core& core) {
+    State& state = *core.launch;
+    Times times;
+    for (auto& [game, tracked] : state.games) if (tracked.counted_seconds) times[game] = 0;
+    for (auto& report : state.unwritten) times[report.game] += report.seconds;
+    if (times.empty()) return;                                // the preferences have all of it
+    for (auto& [game, total_seconds] : times) total_seconds += activity_of(core, game).total_seconds;
+
+    const auto written = store::write_state_file(core.data_folder / time_file.name, times, time_file.limit);
+    if (state.unwritten.empty()) state.time_failure = written ? std::nullopt : std::optional(written.error().text);
 }
 
 void take_up_running_games(Core& core) {
+    take_up_time(core);
     const auto running = store::load_state_file<Document>(core.data_folder / file.name, file.limit);
     if (!running) return;
     for (auto& [game, left] : *running) {
-        take_up_time(core, game, left.total_seconds);
         auto process = platform::Process::find(left.program);
         if (!process) continue;
         if (left.is_preparation) {

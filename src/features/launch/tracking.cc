@@ -120,7 +120,8 @@ void watch_tracked_games(Core& core) {
         for (auto& follower : tracked.mapped().launch.followers)
             follower->ended(core, tracked.mapped().process.exit_code());
     }
-    if (has_counted || !ended.empty()) remember_running_games(core);
+    if (!ended.empty()) remember_running_games(core);
+    if (has_counted || !ended.empty()) remember_play_time(core);
 }
 
 void end_sessions(Core& core) {
@@ -130,7 +131,7 @@ void end_sessions(Core& core) {
     for (auto& [game, tracked] : core.launch->games)
         if (tracked.launch.counts_time()) reports.push_back(last_report_of(game, tracked, std::nullopt));
     record(core, reports);
-    if (!core.launch->unwritten.empty()) remember_running_games(core);
+    if (!core.launch->unwritten.empty()) remember_play_time(core);
     for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
     end_with_launcher(core);
     core.launch->games.clear();

@@ -47,7 +47,7 @@ TEST_CASE("a launcher that is killed keeps the time of play, and the next one co
         Core next = app::load(folder.path).value();
         launch::watch_tracked_games(next);
         end_all(next);
-        std::filesystem::remove(folder / "running-games-v1.json");
+        std::filesystem::remove(folder / "play-time-v1.json");
         const Core now = app::load(folder.path).value();
         const auto& played = now.preferences->document().activity;
         const auto minutes = played.contains(game) ? played.at(game).total_seconds / 60 : 0;
@@ -74,7 +74,7 @@ TEST_CASE("beside a running game only a small file is written, and the player to
     const ClocksAhead later(30s);
     launch::watch_tracked_games(core);
     launch::watch_tracked_games(core);
-    CHECK(written == std::set<std::string>{"running-games-v1.json.tmp"});
+    CHECK(written == std::set<std::string>{"play-time-v1.json.tmp"});
     CHECK(core.preferences->document().activity.at(game).total_seconds >= 30);
     CHECK(launch::failures(core).empty());
     written.clear();
