@@ -1,8 +1,8 @@
 #include "base/clock.h"
+#include "json/read.h"
 #include "platform/processes.h"
 #include "support/folder.h"
 #include "support/local_service.h"
-#include "json/read.h"
 #include <algorithm>
 #include <atomic>
 #include <fmt/format.h>

@@ -7,7 +7,10 @@ import {soon} from './soon';
 /// A core with one mod, which is damaged.
 const core: ModProfiles = {
     version: 1, revision: 0, profiles: [], reviews: {}, pendingImports: [],
-    packages: [{id: 'local-1', title: 'Lanterns', version: 'a', gameId: 'openmw', provider: '', dependencies: [], plugins: [], versions: []}],
+    packages: [{
+        id: 'local-1', title: 'Lanterns', version: 'a', gameId: 'openmw', provider: '',
+        dependencies: [], plugins: [], versions: [],
+    }],
 };
 const refuse = (text: string, code = '', about = '') =>
     new Response(JSON.stringify(text), {status: 400, headers: {'x-tolvu-code': code, 'x-tolvu-about': about}});

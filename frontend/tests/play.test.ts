@@ -28,7 +28,9 @@ test('what puts a refused start right is offered where it can be done; offline, 
 test('a game starts with the arguments that were typed right before', async () => {
     const asked: string[] = [];
     const answers: Record<string, unknown> = {
-        snapshot: {entries: [{gameId: 'openttd', versionLabel: '15.3'}], preferences: {games: {}}, running: [], downloads: []},
+        snapshot: {
+            entries: [{gameId: 'openttd', versionLabel: '15.3'}], preferences: {games: {}}, running: [], downloads: [],
+        },
         game_launch_profiles: {defaultArguments: ''},
     };
     const fetch = async (address: string) => {

@@ -37,8 +37,8 @@ void be_patient(const files::File& socket, int seconds) {
     setsockopt(socket.fd(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
 }
 
-// False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet. Anyone on the
-// machine may take the name when it is free again.
+// False when nobody took the arguments: the other launcher is about to end, or has not come far enough yet. Anyone on
+// the machine may take the name when it is free again.
 bool hand_over(const Name& name, const Arguments& arguments) {
     auto socket = new_socket();
     be_patient(socket, 10);

@@ -1,7 +1,7 @@
 #include "fuzz/targets.h"
-#include "json/read.h"
 #include "backups/portable_archive.h"
 #include "downloads/checks.h"
+#include "json/read.h"
 #include <set>
 
 namespace {

@@ -107,4 +107,3 @@ const words: Record<string, string> = {
 };
 export const wordsFor = ({action}: MarketplaceRequest) =>
     words[action] ?? action[0].toUpperCase() + action.slice(1).replaceAll('-', ' ');
-

@@ -1,9 +1,9 @@
 #include "achievements/check.h"
 #include "achievements/progress.h"
-#include "catalogue/achievements.h"
 #include "achievements/save_search.h"
 #include "base/clock.h"
 #include "base/workers.h"
+#include "catalogue/achievements.h"
 #include "library/document.h"
 #include <algorithm>
 #include <fmt/format.h>

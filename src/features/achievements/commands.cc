@@ -5,7 +5,7 @@ using namespace commands;
 
 namespace achievements {
 
-using namespace catalogue;
+using catalogue::achievement_registry, catalogue::Series;
 
 namespace {
 

@@ -1,11 +1,11 @@
 #include "achievements/journal.h"
-#include "catalogue/achievements.h"
 #include "base/text.h"
+#include "catalogue/achievements.h"
 #include "store/state_files.h"
 
 namespace achievements {
 
-using namespace catalogue;
+using catalogue::achievement_registry, catalogue::Series;
 
 using json::defaulted, json::required;
 

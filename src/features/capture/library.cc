@@ -131,8 +131,8 @@ Result<Listing> list_captures(State& state, const Filter& filter) {
         const auto file = resolve_capture_file(state.root, one);
         const auto bytes = file ? std::filesystem::file_size(*file, failure) : 0;
         if (!file || failure) continue;
-        listing.items.push_back({one.id, form_of(one.kind)->kind, one.game_id, one.title, one.created_at, one.seconds, one.audio,
-                                 bytes, one.markers});
+        listing.items.push_back({one.id, form_of(one.kind)->kind, one.game_id, one.title, one.created_at, one.seconds,
+                                 one.audio, bytes, one.markers});
     }
     return listing;
 }

@@ -16,7 +16,8 @@ namespace capture {
 constinit const json::Record VideoDetails::table = {"Details", json::strict, {
     json::required("id", &VideoDetails::id), json::required("start", &VideoDetails::start),
     json::required("length", &VideoDetails::length), json::required("title", &VideoDetails::title),
-    json::required("description", &VideoDetails::description), json::required("audience", &VideoDetails::audience).one_of(audiences),
+    json::required("description", &VideoDetails::description),
+    json::required("audience", &VideoDetails::audience).one_of(audiences),
     json::required("rights", &VideoDetails::rights)}};
 
 struct PreparedVideo {

@@ -4,8 +4,6 @@
 
 namespace cloud {
 
-using namespace preferences;
-
 constinit const json::Record Stamp::table = {"Stamp", json::lenient, {
     json::required("accountKey", &Stamp::account_key),
     json::required("revision", &Stamp::revision),

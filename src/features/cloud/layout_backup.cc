@@ -10,7 +10,7 @@
 
 namespace cloud {
 
-using namespace preferences;
+using preferences::PreferencesDocument;
 
 constinit const json::Record LayoutBackup::table = {"LayoutBackup", json::strict, {
     json::required("format", &LayoutBackup::format),

@@ -1,6 +1,6 @@
 #pragma once
-#include "core/core.h"
 #include "cloud/layout_sync.h"
+#include "core/core.h"
 
 // The library's layout in a file of the player's own, and back again in two steps.
 namespace cloud {

@@ -8,9 +8,8 @@
 
 namespace cloud {
 
-using namespace preferences;
-
 using account::live_caller, account::PageCall;
+using preferences::CollectionHandoff, preferences::PreferencesDocument;
 
 constinit const json::Record SyncRecord::table = {"LibrarySyncRecord", json::lenient, {
     json::required("active", &SyncRecord::active),

@@ -120,7 +120,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
 
         // What lay beside the program lies beside it again.
         const Path beside = below(old_folder, file.path);
-        const bool is_own = is_first && old.may_stay && mod_folder::is_own_file(file.path);   // others have none any more
+        const bool is_own = is_first && old.may_stay && mod_folder::is_own_file(file.path);    // others have none now
         if (old.may_stay && !is_own) file.part = *(beside.empty() ? Path(listed.path) : beside).begin();
         const Path target = names.spelled(beside.empty() ? listed.path
                                                          : (new_folder / beside).lexically_normal().native());

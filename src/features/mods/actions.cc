@@ -7,9 +7,6 @@
 #include <fmt/ranges.h>
 
 namespace mods {
-
-using namespace mod_folder;
-
 namespace {
 
 // The subscribed mods that need this one, themselves or through others. One that is no longer reviewed needs nothing.

@@ -2,14 +2,11 @@
 #include "catalogue/mod_adapters.h"
 #include "downloads/speed_limit.h"
 #include "downloads/waits.h"
-#include "workshop/guards.h"
+#include "mod_folder/records.h"
 #include <algorithm>
 #include <fmt/format.h>
 
 namespace mods {
-
-using namespace mod_folder;
-
 namespace {
 
 constexpr const char* interrupted = "The mod download was interrupted.";

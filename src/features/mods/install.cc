@@ -15,9 +15,8 @@
 
 namespace mods {
 
-using namespace mod_folder;
 using mod_formats::is_older;
-using mod_folder::Pack, mod_folder::PackSlot, mod_folder::PackState;
+using mod_folder::Pack, mod_folder::PackSlot, mod_folder::PackState, mod_folder::uuid_of;
 
 namespace {
 

@@ -10,7 +10,6 @@
 
 namespace mods {
 
-using namespace mod_folder;
 using mod_formats::is_older, mod_formats::parse_version_triple;
 
 Result<VerifiedInstall> find_managed_install(const Core& core, std::string_view game, bool create) {

@@ -7,9 +7,6 @@
 #include "storage/busy.h"
 
 namespace mods {
-
-using namespace mod_folder;
-
 namespace {
 
 bool is_given_up(const ModChange& change) {
@@ -63,7 +60,7 @@ Result<> run_queued_mod_download(ModChange& change, const Mod& mod, bool repair)
     }
     const auto& [error, needed] = installed.error();
     const std::string& message = error.text;
-    if (is_given_up(change) || error.code == change_in_progress) return fail(message);
+    if (is_given_up(change) || error.code == mod_folder::change_in_progress) return fail(message);
     TRY(ensure_may_come(change, mod));
     note_failure(entry, message);
     const auto other = change.registry.entries.find(needed);  // that the player may not have asked for himself

@@ -5,7 +5,7 @@
 
 namespace mods {
 
-using namespace mod_folder;
+using mod_folder::NativeFiles, mod_folder::uuid_of;
 
 namespace {
 

@@ -48,8 +48,8 @@ void add_release(Feed& feed, const std::string& game, const catalogue::ReleaseIn
              release.checked_at, concerns_player);
 }
 
-void add_unlock(Feed& feed, const catalogue::AchievementRegistry& registry, const std::string& game, const std::string& id,
-                std::uint64_t detected_at) {
+void add_unlock(Feed& feed, const catalogue::AchievementRegistry& registry, const std::string& game,
+                const std::string& id, std::uint64_t detected_at) {
     const catalogue::Series* series = registry.find(game);
     const auto* achievement = series ? series->find(id) : nullptr;
     if (!achievement) return;

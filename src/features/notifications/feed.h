@@ -34,8 +34,8 @@ struct Candidate {
 
 // A candidate for each event, whether or not it was told before. They hold to the history's rules, whatever stands in
 // the texts and times that they are made of.
-std::vector<Candidate> build_notification_feed(const Events& events, const library::Document& library,
-                                               const preferences::PreferencesDocument& preferences,
-                                               const catalogue::AchievementRegistry& registry = catalogue::achievement_registry());
+std::vector<Candidate> build_notification_feed(
+    const Events& events, const library::Document& library, const preferences::PreferencesDocument& preferences,
+    const catalogue::AchievementRegistry& registry = catalogue::achievement_registry());
 
 }

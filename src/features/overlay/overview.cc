@@ -1,7 +1,7 @@
 #include "overlay/overview.h"
 #include "achievements/progress.h"
-#include "catalogue/achievements.h"
 #include "base/text.h"
+#include "catalogue/achievements.h"
 #include "catalogue/games.h"
 #include "catalogue/releases.h"
 #include "launch/tracking.h"

@@ -10,7 +10,6 @@
 namespace play {
 namespace {
 
-using namespace launch;
 using catalogue::PinnedN64Image, catalogue::HeaderedSnesImage, catalogue::CrcSnesImage;
 using Bytes = std::span<std::byte>;
 
@@ -81,7 +80,7 @@ Result<std::uint32_t> play_cartridge(Store& store, const std::string& game, cons
     TRY(entry_for_cartridge(*core, port));
     core.release();
     auto arguments = TRY(verify_cartridge_rom(port, rom));    // reads all of it
-    read_program_ahead(store, game);
+    launch::read_program_ahead(store, game);
 
     auto core_again = TRY(store.lock());
     library::Entry entry = TRY(entry_for_cartridge(*core_again, port));
@@ -90,7 +89,7 @@ Result<std::uint32_t> play_cartridge(Store& store, const std::string& game, cons
         entry.cartridge_arguments_asset = pinned->build_asset_id;
     TRY(put_library_entry(*core_again->library, std::move(entry)));
     TRY(downloads::refuse_play_before_update(*core_again, game));
-    return start_entry(*core_again, TRY(entry_to_start(*core_again, game)));
+    return launch::start_entry(*core_again, TRY(launch::entry_to_start(*core_again, game)));
 }
 
 }

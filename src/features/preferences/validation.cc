@@ -1,6 +1,6 @@
 #include "preferences/validation.h"
-#include "catalogue/achievements.h"
 #include "base/text.h"
+#include "catalogue/achievements.h"
 #include "preferences/discovery.h"
 #include <algorithm>
 #include <ranges>

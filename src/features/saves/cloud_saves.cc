@@ -306,7 +306,8 @@ constexpr CloudChange cloud_changes[] = {
 Result<json::Value> change_cloud(Call& call) {
     const CloudChange& change = *std::ranges::find(cloud_changes, call.action, &CloudChange::action);
     json::Object fields;
-    if (account::has_word(change.checked, "id")) fields["id"] = TRY(read_uuid(call.data, "id", "Choose a recovery entry."));
+    if (account::has_word(change.checked, "id"))
+        fields["id"] = TRY(read_uuid(call.data, "id", "Choose a recovery entry."));
     if (account::has_word(change.checked, "slot")) fields["slot"] = TRY(read_slot(call.data));
     if (account::has_word(change.checked, "destinationSlot")) {
         constexpr const char* refusal = "Choose a different empty cloud slot.";

@@ -78,12 +78,14 @@ Result<> ensure_game_playable(const Core& core, std::string_view game) {
     if (auto busy = who_is_busy(core, game)) return fail(sentence_of(*busy));
     const auto download = core.storage->neighbours.download_of(core, game);
     const bool is_installed = core.library->installation(game) && !catalogue::is_setup_mode(game);
-    if ((download && download->is_being_installed) || !(is_installed || core.preferences->is_offline())) return ensure_game_not_busy(core, game);
+    if ((download && download->is_being_installed) || !(is_installed || core.preferences->is_offline()))
+        return ensure_game_not_busy(core, game);
     return {};
 }
 
 Result<> ensure_game_not_played(const Core& core, std::string_view game) {
-    if (core.storage->neighbours.is_running(core, game) || is_program_in_files(core, game)) return fail(sentence_of(play));
+    if (core.storage->neighbours.is_running(core, game) || is_program_in_files(core, game))
+        return fail(sentence_of(play));
     return {};
 }
 

@@ -51,7 +51,8 @@ bool is_ours(const Path& path, Kind kind, const Place& place) {
 }
 
 bool is_played_in(const Core& core, const Path& version) {
-    return core.storage->neighbours.is_running(core, version.parent_path().filename().native()) || platform::find_program_in({version});
+    return core.storage->neighbours.is_running(core, version.parent_path().filename().native()) ||
+           platform::find_program_in({version});
 }
 
 // A whole copy looks like a game, and somebody may have played it since. One that was listed while the clock was ahead

@@ -15,8 +15,6 @@
 
 namespace workshop {
 
-using namespace mod_folder;
-
 namespace {
 
 using mod_formats::PackArchive, mod_formats::PackTextures;
@@ -239,7 +237,7 @@ Result<Judged> check_pack_compatibility(const PackCheck& check) {
     if (!entries) return compatibility_held("Tolvu could not check the game’s mods folder.");
     std::erase(*entries, check.pack_file);
     // Two damaged packs of the launcher's own would keep each other from being repaired.
-    const auto is_passed_over = [&](const Path& mod) { return check.is_repair && is_pack_or_record(mod); };
+    const auto is_passed_over = [&](const Path& mod) { return check.is_repair && mod_folder::is_pack_or_record(mod); };
     const LocalMods local = read_mods(*entries, &staged, is_passed_over);
     auto overlapping = TRY(find_overlapping(local, staged));
 
@@ -255,7 +253,7 @@ Result<> check_local_requirements(const Path& mods, std::string_view listing_id,
                                   const VersionSource& installed_version) {
     if (!is_canonical_uuid(listing_id) || files::is_link(mods))
         return fail("Tolvu couldn’t safely check the game’s mods folder.");
-    const Path own = pack_file(mods, listing_id, "rtz");
+    const Path own = mod_folder::pack_file(mods, listing_id, "rtz");
     const bool has_mods = files::kind_of(mods) != files::Kind::missing;
     const auto entries = has_mods ? list_mods(mods) : std::vector<Path>();
     if (!entries) return fail("Tolvu couldn’t check the game’s mods folder.");

@@ -8,7 +8,7 @@
 
 namespace workshop {
 
-using namespace mod_folder;
+using mod_folder::change_unfinished, mod_folder::Pack;
 
 namespace {
 

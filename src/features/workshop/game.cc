@@ -10,8 +10,6 @@
 
 namespace workshop {
 
-using namespace mod_folder;
-
 namespace {
 
 std::optional<WorkshopGame::Release> release_of(const library::Entry& entry) {
@@ -39,7 +37,8 @@ Result<WorkshopGame> find_workshop_game(const Core& core, bool create) {
     if (now.managed) TRY(storage::ensure_connected(core.storage->locations, game_id, now.managed->current));
     const auto* adapter = TRY(catalogue::adapter_for_game(game_id));
     const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
-    Path mods = TRY(resolve_mods_folder(now.executable, now.working_directory, local_data, *adapter, create));
+    Path mods = TRY(
+        mod_folder::resolve_mods_folder(now.executable, now.working_directory, local_data, *adapter, create));
     return WorkshopGame{now.executable, now.working_directory, std::move(mods), release_of(*entry)};
 }
 

@@ -7,10 +7,8 @@
 
 namespace workshop {
 
-using namespace mod_folder;
-
 Result<> ensure_downloads_allowed(const Core& core) {
-    if (downloads::why_nothing_comes(core)) return fail(fmt::format("Workshop {}", paused_by_settings));
+    if (downloads::why_nothing_comes(core)) return fail(fmt::format("Workshop {}", mod_folder::paused_by_settings));
     return {};
 }
 

@@ -46,6 +46,7 @@ Result<mod_folder::Pack> install_pack(const mod_folder::PackSlot& slot, const Pa
 Result<mod_folder::Pack> install_pack_under_lock(const PackInstall& install);
 
 // Puts a pack whose content is at hand beside the mods, ready to go live. A refusal in place of it stays the answer.
-Result<> stage_pack_from_bytes(const mod_folder::PackSlot& slot, const mod_folder::Pack& pack, const Result<std::string>& content);
+Result<> stage_pack_from_bytes(const mod_folder::PackSlot& slot, const mod_folder::Pack& pack,
+                               const Result<std::string>& content);
 
 }

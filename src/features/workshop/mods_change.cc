@@ -2,7 +2,6 @@
 
 namespace workshop {
 
-using namespace mod_folder;
 Result<std::unique_ptr<storage::Operation>> hold_game(Store& store, std::string_view game, const GameCheck& check) {
     const auto core = TRY(storage::lock_after_brief_work(store, game));
     TRY(check ? check(*core) : storage::ensure_game_not_busy(*core, game));
@@ -10,7 +9,8 @@ Result<std::unique_ptr<storage::Operation>> hold_game(Store& store, std::string_
                                                 storage::Operation::Takes::a_moment);
 }
 
-Result<ModsChange> ModsChange::begin(Store& store, std::string_view game, PackSlot slot, const GameCheck& check) {
+Result<ModsChange> ModsChange::begin(Store& store, std::string_view game, mod_folder::PackSlot slot,
+                                      const GameCheck& check) {
     auto folder = TRY(slot.lock_activation());
     auto held = TRY(hold_game(store, game, check));
     return ModsChange{std::move(slot), std::move(folder), std::move(held)};

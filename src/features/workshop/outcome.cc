@@ -7,13 +7,12 @@
 
 namespace workshop {
 
-using namespace mod_folder;
 Status classify_workshop_failure(Store& store, const Error& error) {
     if (const auto core = store.lock()) {
         if (storage::who_has_files(**core, game_id)) return Status::game_busy;
         if (downloads::why_nothing_comes(**core)) return Status::downloads_paused;
     }
-    if (error.code == change_in_progress) return Status::game_busy;
+    if (error.code == mod_folder::change_in_progress) return Status::game_busy;
     const bool is_withheld = is_one_of(error.code, {"workshop_rollback_disabled", "workshop_publications_disabled",
                                                     "workshop_publication_unavailable"});
     return is_withheld ? Status::publication_held : Status::retry;

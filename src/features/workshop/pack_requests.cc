@@ -9,7 +9,7 @@
 
 namespace workshop {
 
-using namespace mod_folder;
+using mod_folder::Pack, mod_folder::PackSlot;
 
 namespace {
 

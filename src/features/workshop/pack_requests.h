@@ -13,10 +13,12 @@ Result<std::vector<SubscriptionView>> workshop_subscriptions(Store& store);
 
 // Installs that very publication and follows the listing from then on. With `restore_from`, which names the installed
 // version, it is an earlier one, and the player stays with it. He ends it as he ends a move, by the listing's id.
-Result<mod_folder::Pack> install_workshop_pack(Store& store, net::Client& client, Reports& reports, std::stop_token stop,
-                                   std::string listing_id, std::string publication_id, std::optional<std::string> title,
-                                   std::optional<std::string> accepted_overlap, std::optional<bool> collection_pin,
-                                   std::optional<bool> repair, std::optional<std::string> restore_from);
+Result<mod_folder::Pack> install_workshop_pack(Store& store, net::Client& client, Reports& reports,
+                                               std::stop_token stop, std::string listing_id,
+                                               std::string publication_id, std::optional<std::string> title,
+                                               std::optional<std::string> accepted_overlap,
+                                               std::optional<bool> collection_pin, std::optional<bool> repair,
+                                               std::optional<std::string> restore_from);
 
 Result<PackRemoval> unsubscribe_workshop_pack(Store& store, std::string listing_id);
 Result<> keep_workshop_subscription(Store& store, std::string listing_id);    // after all, when its removal is held

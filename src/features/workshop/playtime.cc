@@ -9,8 +9,6 @@
 
 namespace workshop {
 
-using namespace mod_folder;
-
 namespace {
 
 struct Total {

@@ -7,7 +7,6 @@
 
 namespace workshop {
 
-using namespace mod_folder;
 constinit const json::Record ReviewedRequirements::Dependency::table = {"ReviewedDependency", json::lenient, {
     json::required("modId", &Dependency::mod_id),
     json::required("minimumVersion", &Dependency::minimum_version)}};

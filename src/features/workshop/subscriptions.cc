@@ -10,7 +10,7 @@
 
 namespace workshop {
 
-using namespace mod_folder;
+using mod_folder::arrived_bytes, mod_folder::find_own_pack, mod_folder::Pack;
 constinit const json::Record Subscription::table = {"Subscription", json::strict, {
     json::required("mods", &Subscription::mods),
     json::defaulted("title", &Subscription::title),

@@ -6,8 +6,6 @@
 
 namespace workshop {
 
-using namespace mod_folder;
-
 namespace {
 
 constexpr auto file = store::workshop_version_holds_file;
@@ -63,7 +61,8 @@ Result<> set_version_hold(LockedSubscriptions& state, std::string_view listing_i
     return write_version_hold(state, listing_id, {});
 }
 
-Result<> complete_pinned_install(LockedSubscriptions& state, std::string_view listing_id, const Pack& installed) {
+Result<> complete_pinned_install(LockedSubscriptions& state, std::string_view listing_id,
+                                 const mod_folder::Pack& installed) {
     const Subscription* subscription = state.find(listing_id);
     if (!subscription || subscription->removing || subscription->pending_publication_id != installed.publication_id)
         return fail(invalid_subscriptions);

@@ -15,7 +15,8 @@ Result<> write_version_hold(LockedSubscriptions& state, std::string_view listing
 Result<> set_version_hold(LockedSubscriptions& state, std::string_view listing_id, const std::string& installed,
                           bool held);
 // An earlier version, which the listing was pinned to, has been installed: the player stays with it.
-Result<> complete_pinned_install(LockedSubscriptions& state, std::string_view listing_id, const mod_folder::Pack& installed);
+Result<> complete_pinned_install(LockedSubscriptions& state, std::string_view listing_id,
+                                 const mod_folder::Pack& installed);
 
 // Asked before another publication is installed.
 Result<> ensure_version_not_held(const LockedSubscriptions& state, std::string_view listing_id,

@@ -10,7 +10,7 @@
 
 namespace workshop {
 
-using namespace mod_folder;
+using mod_folder::is_between_packs, mod_folder::PackSlot, mod_folder::PackState;
 
 namespace {
 

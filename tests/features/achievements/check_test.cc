@@ -1,8 +1,8 @@
 #include "achievements/check.h"
 #include "achievements/progress.h"
-#include "catalogue/achievements.h"
 #include "base/clock.h"
 #include "base/workers.h"
+#include "catalogue/achievements.h"
 #include "library/document.h"
 #include "preferences/document.h"
 #include "support/desktop.h"
@@ -15,7 +15,6 @@
 #include <fmt/format.h>
 
 using namespace achievements;
-using namespace catalogue;
 using support::LocalService;
 
 namespace {
@@ -99,7 +98,7 @@ TEST_CASE("saves that do not tell from which game they are count only where no o
 
 TEST_CASE("every game's saves are read, and among games with one format only its own") {
     Playing player;
-    for (auto& series : achievement_registry().series) {
+    for (auto& series : catalogue::achievement_registry().series) {
         if (!series.has_reader()) continue;
         std::string name = series.adapter->patterns[0];
         if (const auto star = name.find('*'); star != name.npos) name.replace(star, 1, "1");
@@ -154,7 +153,7 @@ TEST_CASE("the account is told of every achievement once, fifty at a time, and a
     Playing player;
     player.set_offline(false);
     REQUIRE(player.core->progress->journal.change([](Journal& next) {
-        for (auto& series : achievement_registry().series)
+        for (auto& series : catalogue::achievement_registry().series)
             for (auto& one : series.achievements)
                 next.unlocked[series.game_id][one.id] = {1, series.adapter->id, 1, std::string(64, 'a')};
     }));

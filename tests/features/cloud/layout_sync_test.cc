@@ -2,6 +2,7 @@
 #include "account/session.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "cloud/layout_backup.h"
 #include "json/read.h"
 #include "preferences/document.h"
 #include "preferences/layout.h"
@@ -10,7 +11,6 @@
 #include "support/profile.h"
 #include "support/spelled.h"
 #include "support/synced_layouts.h"
-#include "cloud/layout_backup.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 

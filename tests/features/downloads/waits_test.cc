@@ -25,8 +25,9 @@ struct Player : Profile {
     }
     void set(auto change) { REQUIRE(core.preferences->change([&](auto& next) { change(next.settings); })); }
     void play(const char* game, DuringPlay rule) {
-        REQUIRE(library::put_library_entry(
-            *core.library, {.game_id = game, .now = {.sha256 = std::string(64, 'a')}, .updates = {.during_play = rule}}));
+        REQUIRE(library::put_library_entry(*core.library, {.game_id = game,
+                                                           .now = {.sha256 = std::string(64, 'a')},
+                                                           .updates = {.during_play = rule}}));
         core.launch->games[game];
     }
     const Job& job() { return core.downloads->jobs()[0]; }
@@ -45,7 +46,7 @@ TEST_CASE("what play and the settings hold back is the same for games, mods, pac
                                                                            {false, {allow, pause}, false}}) {
         Player player;
         player.set([&](auto& settings) { settings.pause_downloads_while_playing = pauses; });
-        player.core.downloads->stored.touch([](Document& queue) { queue.jobs.clear(); });      // mods make way for these
+        player.core.downloads->stored.touch([](Document& queue) { queue.jobs.clear(); });    // mods make way for these
         for (std::size_t i = 0; i < played.size(); ++i) player.play(i ? "openttd" : "freedoom-1", played[i]);
         CHECK(why_nothing_comes(player.core) == (comes ? std::nullopt : std::optional(Wait::play)));
         CHECK(mods::mod_downloads_allowed_now(player.core) == comes);

@@ -1,7 +1,7 @@
 #include "downloads/records.h"
+#include "json/read.h"
 #include "library/records.h"
 #include <doctest/doctest.h>
-#include "json/read.h"
 
 TEST_CASE("a library entry gains its defaults and leaves out what is rarely there") {
     auto entry = json::read<library::Entry>(

@@ -16,7 +16,7 @@
 #include <fmt/format.h>
 
 using support::Reply;
-using namespace mod_folder;
+using mod_folder::uuid_of;
 using namespace mods;
 
 namespace {

@@ -14,7 +14,7 @@
 #include <ranges>
 
 using support::Reply;
-using namespace mod_folder;
+using mod_folder::native_change_staged, mod_folder::native_files_conflict;
 using namespace mods;
 
 namespace {

@@ -216,7 +216,7 @@ TEST_CASE("RetroArch gets its own profile before its first start, for which a se
     std::filesystem::create_directories(player.folder / root / "assets");
     write_text(player.folder / root / "assets/menu.png", "picture");
     player.install("retroarch", root + "/retroarch.exe",
-                   {{.path = "RetroArch-Win64/assets/menu.png", 
+                   {{.path = "RetroArch-Win64/assets/menu.png",
                      .sha256 = files::sha256_file(player.folder / root / "assets/menu.png").value(), .bytes = 7}});
     std::string second;
     files::interfere([&](files::Step step, const files::Path& path) {

@@ -1,11 +1,11 @@
 #include "base/digest.h"
+#include "json/read.h"
 #include "preferences/artwork.h"
-#include "preferences/games.h"
 #include "preferences/document.h"
+#include "preferences/games.h"
 #include "support/folder.h"
 #include "support/pictures.h"
 #include "support/player.h"
-#include "json/read.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 

@@ -1,4 +1,3 @@
-#include "base/clock.h"
 #include "catalogue/games.h"
 #include "preferences/discovery.h"
 #include <doctest/doctest.h>

@@ -1,6 +1,6 @@
 #include "preferences/document.h"
-#include "preferences/games.h"
 #include "preferences/discovery.h"
+#include "preferences/games.h"
 #include "support/folder.h"
 #include "support/soon.h"
 #include <atomic>

@@ -1,6 +1,6 @@
 #include "saves/device_sync.h"
-#include "saves/slot_write.h"
 #include "base/base64.h"
+#include "saves/slot_write.h"
 #include "support/marine.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>

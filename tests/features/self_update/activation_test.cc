@@ -54,7 +54,8 @@ TEST_CASE("a program is replaced whole or not at all, whenever the launcher is k
     for (int step = 1, killed = true; killed; ++step) {
         const Installed here;
         killed = killed_at(step, [&] {
-            if (self_update::try_next_program(here.program, after, "1.1.0")) self_update::switch_to_next_program(here.program);
+            if (self_update::try_next_program(here.program, after, "1.1.0"))
+                self_update::switch_to_next_program(here.program);
         });
         CAPTURE(step);
         const std::string stands = text_in(here.program);

@@ -5,7 +5,6 @@
 #include "support/packs.h"
 #include <doctest/doctest.h>
 
-using namespace mod_folder;
 using namespace workshop;
 
 namespace {

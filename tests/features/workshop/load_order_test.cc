@@ -12,7 +12,7 @@
 #include "workshop/playtime.h"
 #include <doctest/doctest.h>
 
-using namespace mod_folder;
+using mod_folder::Pack, mod_folder::PackSlot;
 using namespace workshop;
 
 namespace {

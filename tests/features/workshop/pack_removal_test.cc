@@ -6,7 +6,7 @@
 #include "workshop/held.h"
 #include <doctest/doctest.h>
 
-using namespace mod_folder;
+using mod_folder::Pack, mod_folder::PackSlot;
 using namespace workshop;
 
 namespace {
@@ -25,7 +25,7 @@ struct Installed {
     }
     PackSlot slot() const { return PackSlot::open(mods.path, listing, "rtz").value(); }
     Result<PackRemoval> remove() const { return remove_pack({slot()}, "mm"); }
-    bool is_forgotten() const { return slot().receipt() == Receipt{}; }
+    bool is_forgotten() const { return slot().receipt() == mod_folder::Receipt{}; }
 };
 
 }

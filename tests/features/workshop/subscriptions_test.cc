@@ -5,7 +5,7 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
-using namespace mod_folder;
+using mod_folder::Pack;
 using namespace workshop;
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
-#include "engines/openttd/music_release.h"
 #include "core/core.h"
+#include "engines/openttd/music_release.h"
 #include "library/records.h"
 
 // OpenMSX as an add-on: a folder among the installed game's media, which is there as a whole or not at all.

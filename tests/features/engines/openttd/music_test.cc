@@ -1,11 +1,11 @@
 #include "engines/openttd/music.h"
+#include "preferences/document.h"
+#include "storage/unfinished.h"
 #include "support/killed.h"
 #include "support/local_service.h"
 #include "support/openttd.h"
 #include "support/profile.h"
 #include "support/zip.h"
-#include "preferences/document.h"
-#include "storage/unfinished.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 

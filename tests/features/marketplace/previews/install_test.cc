@@ -1,7 +1,7 @@
 #include "marketplace/previews/install.h"
 #include "downloads/speed_limit.h"
-#include "tester.h"
 #include "support/killed.h"
+#include "tester.h"
 
 using namespace previews;
 

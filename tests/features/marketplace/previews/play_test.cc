@@ -1,8 +1,8 @@
 #include "marketplace/previews/play.h"
 #include "launch/left_running.h"
 #include "launch/tracking.h"
-#include "tester.h"
 #include "support/soon.h"
+#include "tester.h"
 #include <thread>
 
 using namespace previews;

@@ -6,7 +6,7 @@
 #include "files/guards.h"
 #include "launch/application_profile.h"
 #include "library/installation.h"
-#include "manage/overview.h"
+#include "manage/storage_overview.h"
 #include "storage/footprint.h"
 #include "storage/moved_data.h"
 #include "storage/mover.h"

@@ -1,4 +1,4 @@
-#include "manage/overview.h"
+#include "manage/storage_overview.h"
 #include "core/core.h"
 #include "downloads/cache.h"
 #include "downloads/queue.h"

@@ -1,7 +1,6 @@
 #include "base/clock.h"
 #include "json/read.h"
 #include "preferences/document.h"
-#include "preferences/activity.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
@@ -197,23 +196,4 @@ TEST_CASE("pictures and titles of the player's own") {
     std::filesystem::rename(library.folder / "covers", library.folder / "elsewhere");
     std::filesystem::create_directory_symlink("elsewhere", library.folder / "covers");
     CHECK(library("local_covers") == "{}");
-}
-
-TEST_CASE("play is recorded, the newest session first") {
-    Library library;
-    auto store = library.store.lock();
-    State& state = *(*store)->preferences;
-    REQUIRE(record_launch(state, "zelda64", 7));
-    std::vector<PlayReport> reports = {{"zelda64", 10, 10, {}}};
-    for (std::uint64_t i = 1; i <= 31; ++i) reports.push_back({"zelda64", 0, i, PlaySession{.started_at = i, .ended_at = i, .seconds = i}});
-    REQUIRE(record_play(state, reports));
-    auto& activity = state.document().activity.at("zelda64");
-    CHECK(activity.launches == 1);
-    CHECK(activity.last_played == 7);
-    CHECK(activity.last_session_seconds == 31);
-    CHECK(activity.sessions.size() == 30);
-    CHECK(activity.sessions.front().seconds == 31);
-    CHECK(record_play(state, std::vector<PlayReport>{{"openttd", 1, 1, {}}, {"zelda64", UINT64_MAX, 1, {}}}).error() == Error("Invalid play history."));
-    CHECK_FALSE(state.document().activity.contains("openttd"));
-    CHECK(state.document().activity.at("zelda64").total_seconds == 10);
 }
