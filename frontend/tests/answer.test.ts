@@ -59,3 +59,29 @@ test('a change that comes while another is made goes by what holds after that on
     deepEqual([went, found.answer.value], [[1, 2], 3]);
     await act(() => render(null, body));
 });
+
+test('nor does it go by an earlier answer when another look overtakes the one after that change', async () => {
+    let found!: ReturnType<typeof useAnswer<number>>;
+    const asked: ((revision: number) => void)[] = [], went: number[] = [];
+    function Page() {
+        found = useAnswer(() => new Promise<number>(answer => asked.push(answer)), []);
+        return null;
+    }
+    const body = {childNodes: [], firstChild: null} as unknown as HTMLElement;
+    const settle = () => new Promise(done => setTimeout(done));
+    await act(() => render(h(Page, {}), body));
+    asked[0](1);
+    await settle();
+    const change = async (now: number) => void went.push(now);
+    const both = Promise.all([found.change(change), found.change(change)]);
+    await settle();
+    void found.look();                                        // as every few seconds
+    asked[1](2);
+    await settle();
+    asked[2](2);
+    await settle();
+    asked[3](3);
+    await both;
+    deepEqual(went, [1, 2]);
+    await act(() => render(null, body));
+});

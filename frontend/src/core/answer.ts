@@ -9,24 +9,28 @@ import {watch} from './watch';
 /// the next is there, and one that comes late, when something else was asked or the same once more, does not count.
 export function useAnswer<Value>(ask: () => Promise<Value>, about?: unknown[], seconds?: number) {
     const answer = useSignal<Value | null>(null), refusal = useSignal(''), isAsking = useSignal(!!about);
-    const turn = useRef(0), question = useRef(ask);
+    const turn = useRef(0), question = useRef(ask), latest = useRef<Promise<void>>(null);
     question.current = ask;                                   // whoever holds an earlier `look` asks it too
-    const look = async () => {
+    const askNow = async () => {
         const mine = ++turn.current, isWanted = () => mine === turn.current;
         isAsking.value = true;
         try {
-            const latest = await question.current();
+            const told = await question.current();
             if (!isWanted()) return;
-            answer.value = keepEqual(answer.value, latest);
+            answer.value = keepEqual(answer.value, told);
             refusal.value = '';
         } catch (refused) {
             if (isWanted()) refusal.value = (refused as Error).message;
         }
         if (isWanted()) isAsking.value = false;
     };
+    const look = () => (latest.current = askNow());
     const inTurn = useMemo(queue, []);
     /// For a player who is quicker than the core: a change waits for the one before it, and goes by what holds then.
-    const change = (act: (now: Value) => Promise<unknown>) => inTurn(() => act(answer.peek()!).finally(look));
+    const change = (act: (now: Value) => Promise<unknown>) => inTurn(async () => {
+        await latest.current;                                 // it may have overtaken the look after that one
+        return act(answer.peek()!).finally(look);
+    });
     useEffect(() => {
         if (!about) return;
         refusal.value = '';
