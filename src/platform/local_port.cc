@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include <algorithm>
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
 #include <ranges>
@@ -72,7 +73,7 @@ std::uint16_t port_of(const files::File& socket) {
 void shut(const files::File& port) { ::shutdown(port.fd(), SHUT_RDWR); }
 
 std::optional<files::File> accept(const files::File& port) {
-    files::File spare(::dup(port.fd()));                      // to ask whose program it is takes one more
+    files::File spare(::fcntl(port.fd(), F_DUPFD_CLOEXEC, 0));          // to ask whose program it is takes one more
     files::File line(spare ? ::accept4(port.fd(), nullptr, nullptr, SOCK_CLOEXEC) : -1);
     const int failure = errno;
     spare = {};

@@ -26,7 +26,7 @@ public:
     };
     LauncherUpdates(Surroundings around, const Path& data_folder);
 
-    void work(std::stop_token stop);                          // asked to stop after the client's end, it waits for no answer
+    void work(std::stop_token stop);                          // may wait for an answer until the client's end
 
     // Looks and fetches soon, unless that goes on already. Nobody waits: what comes of it stands in the status.
     void check();
