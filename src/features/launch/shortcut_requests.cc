@@ -3,6 +3,7 @@
 #include <algorithm>
 
 namespace launch {
+
 std::optional<Uuid> parse_shortcut_arguments(const std::vector<std::string>& arguments) {
     if (arguments.size() != 2 || arguments[0] != "--play-library-shortcut" || !is_canonical_uuid(arguments[1]))
         return {};

@@ -42,28 +42,28 @@ const auto other_program = fail(
     "This launch profile belongs to a different executable. Review it for the current installation or select Default.",
     "other_profile");
 
-ExecutableBinding binding_of(const library::Entry& entry) {
+ExecutableBinding binding_of(const Entry& entry) {
     ExecutableBinding binding{entry.now.executable, entry.now.sha256, {}};
     if (entry.now.managed) binding.asset_id = entry.now.managed->current.asset_id;
     return binding;
 }
 
-bool is_bound(const LaunchProfile& profile, const library::Entry& entry) {
+bool is_bound(const LaunchProfile& profile, const Entry& entry) {
     ExecutableBinding binding = profile.binding;
     binding.executable = files::rebase_relocated_path(entry.relocated_roots, binding.executable);
     return binding == binding_of(entry);
 }
 
 // What a profile names follows a game that was moved.
-std::optional<Path> rebase(const std::optional<Path>& folder, const library::Entry& entry) {
+std::optional<Path> rebase(const std::optional<Path>& folder, const Entry& entry) {
     return folder ? std::optional(files::rebase_relocated_path(entry.relocated_roots, *folder)) : std::nullopt;
 }
-std::vector<std::string> rebase(const std::vector<std::string>& arguments, const library::Entry& entry) {
-    return library::rebase_path_arguments(arguments, entry.relocated_roots);
+std::vector<std::string> rebase(const std::vector<std::string>& arguments, const Entry& entry) {
+    return rebase_path_arguments(arguments, entry.relocated_roots);
 }
 
 // An empty folder does not come along into the game's next copy.
-void make_present_folder(const LaunchProfile& profile, const library::Entry& entry) {
+void make_present_folder(const LaunchProfile& profile, const Entry& entry) {
     const auto folder = rebase(profile.working_directory, entry);
     if (folder != profile.working_directory) (void)files::make_folders(*folder);
 }
@@ -105,7 +105,7 @@ std::string quote(std::string_view word) {
 
 // ---- changes
 
-Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const SaveProfile& save) {
+Result<> apply(GameLaunchProfiles& game, const Entry& entry, const SaveProfile& save) {
     std::string name = TRY(check_text(save.name, longest_name));
     if (!text_within(name, 1, longest_name) || ascii_lower(name) == "default")
         return fail("Choose a name other than Default for this launch profile.");
@@ -126,7 +126,7 @@ Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const Save
     return {};
 }
 
-Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const SelectProfile& select) {
+Result<> apply(GameLaunchProfiles& game, const Entry& entry, const SelectProfile& select) {
     if (select.id) {
         auto profile = game.profiles.find(*select.id);
         if (profile == game.profiles.end()) return fail("The selected launch profile was removed.");
@@ -136,7 +136,7 @@ Result<> apply(GameLaunchProfiles& game, const library::Entry& entry, const Sele
     return {};
 }
 
-Result<> apply(GameLaunchProfiles& game, const library::Entry&, const RemoveProfile& remove) {
+Result<> apply(GameLaunchProfiles& game, const Entry&, const RemoveProfile& remove) {
     game.profiles.erase(remove.id);
     if (game.selected == remove.id) game.selected.reset();
     return {};
@@ -167,7 +167,7 @@ Result<LaunchProfiles> read_launch_profiles(const Path& data_folder) {
     return store::load_unlinked_file<LaunchProfiles>(data_folder / name, limit, file_name);
 }
 
-Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const library::Entry& entry) {
+Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const Entry& entry) {
     ProfilesView view{.binding = binding_of(entry), .default_working_directory = entry.now.working_directory};
     view.default_arguments = TRY(quote_arguments(entry.now.arguments));
     const auto game = profiles.find(entry.game_id);
@@ -182,7 +182,7 @@ Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const 
     return view;
 }
 
-Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry,
+Result<ProfilesView> change_launch_profiles(const Path& data_folder, const Entry& entry,
                                             const ExecutableBinding& expected, const ProfileChange& change) {
     LaunchProfiles profiles = TRY(read_launch_profiles(data_folder));
     if (expected != binding_of(entry))
@@ -195,7 +195,7 @@ Result<ProfilesView> change_launch_profiles(const Path& data_folder, const libra
     return view;
 }
 
-Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry) {
+Result<Entry> apply_launch_profile(const Path& data_folder, Entry entry) {
     const LaunchProfiles profiles = TRY(read_launch_profiles(data_folder));
     const auto game = profiles.find(entry.game_id);
     if (game == profiles.end() || !game->second.selected) return entry;
@@ -206,22 +206,22 @@ Result<library::Entry> apply_launch_profile(const Path& data_folder, library::En
     if (!is_bound(profile, entry)) return other_program;
 
     auto arguments = rebase(profile.arguments, entry);
-    if (arguments != entry.now.arguments) library::set_arguments(entry, std::move(arguments));
+    if (arguments != entry.now.arguments) set_arguments(entry, std::move(arguments));
     make_present_folder(profile, entry);
     entry.now.working_directory = rebase(profile.working_directory, entry);
     return entry;
 }
 
-Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder,
+Result<bool> is_named_in_profiles(const Path& data_folder, const State& library, const Path& folder,
                                   std::string_view leaving) {
     const LaunchProfiles profiles = TRY(read_launch_profiles(data_folder));
     return std::ranges::any_of(profiles, [&](auto& game) {
-        const library::Entry* entry = library.find(game.first);
+        const Entry* entry = library.find(game.first);
         return entry && game.first != leaving && std::ranges::any_of(game.second.profiles, [&](auto& stored) {
             const LaunchProfile& profile = stored.second;
             const auto works_in = rebase(profile.working_directory, *entry);
             return (works_in && files::path_inside(folder, *works_in)) ||
-                   library::is_named(rebase(profile.arguments, *entry), folder);
+                   is_named(rebase(profile.arguments, *entry), folder);
         });
     });
 }

@@ -22,7 +22,7 @@ struct GameLaunchProfiles {
     std::map<Uuid, LaunchProfile> profiles;
     static const json::Record table;
 };
-using LaunchProfiles = std::map<std::string, GameLaunchProfiles, std::less<>>;               // by game
+using LaunchProfiles = std::map<std::string, GameLaunchProfiles, std::less<>>;    // by game
 
 // As the pages show them: arguments are one line, and paths follow a game that was moved.
 struct ProfileView {
@@ -42,16 +42,16 @@ struct ProfilesView {
 };
 
 Result<LaunchProfiles> read_launch_profiles(const Path& data_folder);
-Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const library::Entry& entry);
+Result<ProfilesView> view_launch_profiles(const LaunchProfiles& profiles, const Entry& entry);
 // `expected` is the program that the player saw when deciding.
-Result<ProfilesView> change_launch_profiles(const Path& data_folder, const library::Entry& entry,
+Result<ProfilesView> change_launch_profiles(const Path& data_folder, const Entry& entry,
                                             const ExecutableBinding& expected, const ProfileChange& change);
 
 // The entry as it is started: with what the selected profile says.
-Result<library::Entry> apply_launch_profile(const Path& data_folder, library::Entry entry);
+Result<Entry> apply_launch_profile(const Path& data_folder, Entry entry);
 
 // Whether a profile of any game but `leaving` has its working folder there, or names something there in its arguments.
-Result<bool> is_named_in_profiles(const Path& data_folder, const library::State& library, const Path& folder,
+Result<bool> is_named_in_profiles(const Path& data_folder, const State& library, const Path& folder,
                                   std::string_view leaving = {});
 
 // The words in one line, for `parse_launch_arguments` to take apart again.

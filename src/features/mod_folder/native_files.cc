@@ -102,7 +102,7 @@ bool is_possible(const NativeChange& change) {
 }
 
 NativeFiles::NativeFiles(const Path& mods, const Policy& policy, files::File lock)
-    : live{mod_folder::pack_file(mods, uuid_of(policy.id), "nrm"), mods / policy.library.path},
+    : live{pack_file(mods, uuid_of(policy.id), "nrm"), mods / policy.library.path},
       state(mods / bookkeeping), store(state / ("generation-" + policy.archive_sha256)),
       generation{policy.archive_sha256, policy.version,
                  {Stamp{policy.payload.bytes, policy.payload.sha256},
@@ -114,7 +114,7 @@ Result<NativeFiles> NativeFiles::open(const Path& mods, const Policy& policy) {
     files::Failure failure;
     const Path root = std::filesystem::canonical(mods, failure);
     if (failure) return fail(native_change_staged);
-    NativeFiles files(root, policy, TRY(mod_folder::lock_activation(root)));
+    NativeFiles files(root, policy, TRY(lock_activation(root)));
     TRY(ensure_child_folder(root, files.state.filename()));
     return files;
 }

@@ -5,11 +5,11 @@
 namespace mod_folder {
 
 bool is_own_file(const files::Path& file) {
-    return mod_folder::is_pack_or_record(file) || is_native_file_or_record(file);
+    return is_pack_or_record(file) || is_native_file_or_record(file);
 }
 
 bool is_unchanged_own_file(const files::Path& file) {
-    return mod_folder::is_unchanged_pack_or_record(file) || is_unchanged_native_file_or_record(file);
+    return is_unchanged_pack_or_record(file) || is_unchanged_native_file_or_record(file);
 }
 
 }

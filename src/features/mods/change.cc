@@ -1,6 +1,7 @@
 #include "mods/change.h"
 
 namespace mods {
+
 Result<Guarded<Looks>::Locked> take_turn(ChangeLock& lock) {
     lock.is_wanted = true;
     auto turn = lock.change.lock();

@@ -6,6 +6,7 @@
 #include <charconv>
 
 namespace mods {
+
 constinit const json::Record Query::table = {"Query", json::strict, {
     json::defaulted("q", &Query::q),
     json::defaulted("game", &Query::game),

@@ -1,6 +1,7 @@
 #include "mods/records.h"
 
 namespace mods {
+
 constinit const json::Record Mod::table = {"Mod", json::lenient, {
     json::required("id", &Mod::id),
     json::required("gameId", &Mod::game_id),

@@ -2,6 +2,7 @@
 #include "store/state_files.h"
 
 namespace mods {
+
 constinit const json::Record Subscription::table = {"Subscription", json::strict, {
     json::required("subscribed", &Subscription::subscribed),
     json::required("version", &Subscription::version),

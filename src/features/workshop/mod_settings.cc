@@ -5,6 +5,7 @@
 #include "workshop/mods_change.h"
 
 namespace workshop {
+
 constinit const json::Record Undo::table = {"Undo", json::strict, {
     json::required("before", &Undo::before),
     json::required("after", &Undo::after)}};
