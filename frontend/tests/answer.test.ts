@@ -1,9 +1,11 @@
 import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
+import {signal} from '@preact/signals';
 import {h, render} from 'preact';
 import {act} from 'preact/test-utils';
 import './page';
 import {useAnswer} from '../src/core/answer';
+import {keepLatest, withReason} from '../src/core/latest';
 
 test('only the answer to what was asked last counts, and it is the question that holds by then', async () => {
     const asked: {chart: string; answer: (text: string) => void; refuse: (why: Error) => void}[] = [];
@@ -84,4 +86,18 @@ test('nor does it go by an earlier answer when another look overtakes the one af
     await both;
     deepEqual(went, [1, 2]);
     await act(() => render(null, body));
+});
+
+test('where answers cross, neither an earlier one nor an earlier refusal takes the place of the latest', async () => {
+    const asked: {answer: (text: string) => void; refuse: (why: Error) => void}[] = [];
+    const known = signal(''), refusal = signal('');
+    const look = withReason(refusal, keepLatest(known, () =>
+        new Promise((answer, refuse) => asked.push({answer, refuse}))));
+    const looks = [look(), look(), look()];
+    asked[2].answer('now');
+    await looks[2];
+    asked[0].answer('before');
+    asked[1].refuse(new Error('Library busy.'));
+    await Promise.all(looks);
+    deepEqual([known.value, refusal.value], ['now', '']);
 });

@@ -22,6 +22,10 @@ export function keepLatest<Value>(known: Signal<Value>, ask: () => Promise<Value
 }
 
 /// Keeps in `refusal` why the last look brought nothing.
-export const withReason = (refusal: Signal<string>, look: () => Promise<unknown>) => async () => {
-    refusal.value = await look().then(() => '', (refused: Error) => refused.message);
-};
+export function withReason(refusal: Signal<string>, look: () => Promise<unknown>): () => Promise<void> {
+    const begin = inOrder();
+    return async () => {
+        const isNews = begin(), reason = await look().then(() => '', (refused: Error) => refused.message);
+        if (isNews()) refusal.value = reason;
+    };
+}
