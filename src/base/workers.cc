@@ -83,8 +83,10 @@ struct Sleeper {
 bool Bell::wait(std::stop_token stop, std::chrono::milliseconds at_most) {
     Sleeper self(mutex, rung, at_most);
     std::unique_lock lock(mutex);
-    while (!is_rung && !stop.stop_requested() && std::chrono::steady_clock::now() < self.end)
-        rung.wait_until(lock, stop, self.end, [&, before = self.end] { return is_rung || self.end != before; });
+    while (!is_rung && !stop.stop_requested() && std::chrono::steady_clock::now() < self.end) {
+        const auto end = self.end;                            // may change while nobody holds the lock
+        rung.wait_until(lock, stop, end, [&] { return is_rung || self.end != end; });
+    }
     is_rung = false;
     return !stop.stop_requested();
 }
