@@ -108,7 +108,10 @@ private:
             case Kind::whole: case Kind::real: return "number";
             case Kind::optional: return text(*type.inner) + " | null";
             case Kind::list: case Kind::set: case Kind::fixed: return list_of(text(*type.inner));
-            case Kind::map: return fmt::format("Record<{}, {}>", text(*type.key), text(*type.inner));
+            case Kind::map: {
+                const string whole = fmt::format("Record<{}, {}>", text(*type.key), text(*type.inner));
+                return type.key->kind == Kind::spelled ? "Partial<" + whole + ">" : whole;       // not for each value
+            }
             case Kind::record: return text(*record_of(type).fields.begin()->type);            // a bare one
             case Kind::free: return "unknown";
             case Kind::worded: return type.inner ? text(*type.inner) : "string";          // `json::Named` has it

@@ -77,10 +77,6 @@ export interface StorageProgress {
     total: number;
 }
 
-export type LoadOrderChange =
-    | {operation: 'move'; listingId: string; direction: 'higher' | 'lower'}
-    | {operation: 'undo'};
-
 export interface Workspace {
     id: string;
     title: string;

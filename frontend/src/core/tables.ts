@@ -1724,10 +1724,10 @@ export type Commands = {
     launcher_update_restart: () => null;
     launcher_update_status: () => SelfUpdateStatus;
     library_layout_backup: (args: {action: BackupAction; layout?: Layout | null; expected?: string | null}) => unknown;
-    library_shortcut_status: (args: {gameId: string}) => Record<ShortcutLocation, ShortcutStatus>;
+    library_shortcut_status: (args: {gameId: string}) => Partial<Record<ShortcutLocation, ShortcutStatus>>;
     library_storage: () => ManageOverview;
     library_sync_control: (args: {action: SyncAction; expected?: Stamp | null}) => SyncStatus;
-    local_covers: () => Record<string, Record<ArtworkKind, string>>;
+    local_covers: () => Record<string, Partial<Record<ArtworkKind, string>>>;
     marketplace_edit_local: (args: {lease: string; operation: DraftEdit; snapshot?: unknown | null}) => unknown;
     marketplace_editor_context: (args: {accountKey: string; spaceId: string; listingId?: string | null}) => unknown;
     marketplace_preview_copy_saves: (args: {

@@ -1,6 +1,6 @@
 import {invoke} from '../core/api';
 import {isFinished, isGoing, isStopped, isWaiting} from '../core/job-status';
-import type {Job} from '../core/records';
+import type {DownloadsAction, Job} from '../core/records';
 import {entryOf, isOffline, releases, settings} from '../core/state';
 import {clock, count, duration, joined, size, timeOfDay} from '../core/words';
 import {isSilent} from '../library/downloads';
@@ -25,7 +25,7 @@ function progressText(job: Job): string {
 const isHeldBack = (job: Job) => isStopped(job) && isHeld(job, entryOf.value.get(job.gameId));
 
 export function JobButtons({job}: {job: Job}) {
-    const control = (action: 'pause' | 'resume' | 'cancel') => () => invoke('control_download', {id: job.id, action});
+    const control = (action: DownloadsAction) => () => invoke('control_download', {id: job.id, action});
     const newest = releases.value[job.gameId], entry = entryOf.value.get(job.gameId);
     const installNewest = async () => {
         if (await install(job.gameId)) await control('cancel')();

@@ -4,7 +4,7 @@ import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
 import {keepEqual} from '../core/equal';
 import * as memory from '../core/memory';
-import type {ListingDraft, MarketplaceRequest} from '../core/records';
+import type {ListingDraft, MarketplaceRequest, Recovery} from '../core/records';
 import {ownedByPlayer, player} from '../core/state';
 import {inTurn} from '../core/turns';
 
@@ -39,9 +39,7 @@ export const subjectOf = ({requestKey}: MarketplaceRequest): Subject | undefined
 export const openSave = (listing: string) => requests.value?.find(one => one.action === 'listing-save' && !one.receipt
     && (subjectOf(one)?.listing ?? listing) === listing);
 
-type Operation = 'list' | 'check' | 'retry' | 'remove';
-
-async function recover(operation: Operation, requestKey?: string) {
+async function recover(operation: Recovery, requestKey?: string) {
     const {items, outcome} = await invoke(
         'marketplace_recover', {operation, requestKey, accountKey: player.peek() ?? ''});
     const known = new Set(items.map(one => one.requestKey)), told = subjects();

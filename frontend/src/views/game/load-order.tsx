@@ -1,6 +1,6 @@
 import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
-import type {LoadOrderChange} from '../../core/records';
+import type {OrderChange} from '../../core/records';
 import {runningOf} from '../../core/state';
 import {count, joined} from '../../core/words';
 import {withAdvice} from '../../library/mods';
@@ -19,7 +19,7 @@ export function LoadOrder() {
     }
     const {packs, pending, needsGameSetup, canUndo} = answer.value;
     if (!packs.length && !pending && !needsGameSetup) return null;
-    const order = (revision: string, change: LoadOrderChange) =>
+    const order = (revision: string, change: OrderChange) =>
         invoke('workshop_load_order', {request: {revision, change}});
     const undo = () => change(({revision}) => order(revision, {operation: 'undo'}));
     const move = (listingId: string, to: number) => change(async ({revision, packs}) => {

@@ -1,6 +1,6 @@
 import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
-import type {ModSubscription} from '../../core/records';
+import type {ModsAction, ModSubscription} from '../../core/records';
 import {joined} from '../../core/words';
 import {isInUse} from '../../library/game-work';
 import type {Game} from '../../library/games';
@@ -14,8 +14,6 @@ import {Menu} from '../../parts/menu';
 import './workshop-packs.css';
 
 const {changes, change} = modChanges(lookAtMods, withTitles);
-
-type Action = 'subscribe' | 'update' | 'repair' | 'rollback' | 'unsubscribe';
 
 /// Where it stands, in a sentence. What went wrong is told in the core's own.
 function standing({subscribed, version, status, error}: ModSubscription, {id, entry}: Game) {
@@ -34,9 +32,9 @@ function ModRow({mod, game}: {mod: ReviewedMod; game: Game}) {
     const {what, canStop} = changes.value[id] ?? {};
     const isThere = mine?.subscribed && mine.version, isHeld = isInUse(game.id);
     const others = reviewedMods.value.filter(one => needs.includes(one.id)).map(one => one.title);
-    const act = (what: string, action: Action, canStop = false) => () =>
+    const act = (what: string, action: ModsAction, canStop = false) => () =>
         change(id, {what, canStop}, () => invoke('source_mod_action', {modId: id, action}));
-    const get = (what: string, action: Action) => act(what, action, true);
+    const get = (what: string, action: ModsAction) => act(what, action, true);
     return (
         <li>
             <div>
