@@ -25,12 +25,22 @@ std::ptrdiff_t place_of(const string& file) {
     return std::ranges::find_if(order, is_its_folder) - order.begin();
 }
 
+bool is_ours(const string& file) {
+    return std::filesystem::exists(Path(SOURCES) / file) || std::filesystem::exists(Path(SOURCES) / "features" / file);
+}
+
+// However they are spaced, and our own in angle brackets too.
 vector<string> includes_of(const Path& file) {
-    constexpr std::string_view begin = "#include \"";
+    constexpr std::string_view begin = "#include";
     vector<string> found;
     std::ifstream text(file);
-    for (string line; std::getline(text, line);)
-        if (line.starts_with(begin)) found.push_back(line.substr(begin.size(), line.rfind('"') - begin.size()));
+    for (string line; std::getline(text, line);) {
+        std::erase_if(line, [](unsigned char c) { return std::isspace(c); });
+        if (!line.starts_with(begin)) continue;
+        const auto at = begin.size() + 1;
+        const string name = line.substr(at, line.find_first_of("\">", at) - at);
+        if (line[begin.size()] == '"' || is_ours(name)) found.push_back(name);
+    }
     return found;
 }
 

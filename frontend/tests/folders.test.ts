@@ -22,13 +22,13 @@ const order = [
     'pages',                // where the script of each window begins
 ];
 
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'));
+const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 
 test('imports between folders point one way', () => {
-    const sources = readdirSync('src', {recursive: true}).filter(path => /\/.*\.tsx?$/.test(path));
+    const sources = readdirSync('src', {recursive: true}).filter(path => /(?<!\.d)\.tsx?$/.test(path));
     deepEqual([...new Set(sources.map(folderOf))].sort(), [...order].sort());
     const upward = sources.flatMap(source =>
-        [...readFileSync(`src/${source}`, 'utf8').matchAll(/\b(?:from |import |import\()'(\.[^']+)'/g)]
+        [...readFileSync(`src/${source}`, 'utf8').matchAll(/\b(?:from|import)[\s(]*['"`](\.[^'"`]+)/g)]
             .map(([, target]) => new URL(target, `file:///${source}`).pathname.slice(1))
             .filter(target => order.indexOf(folderOf(target)) > order.indexOf(folderOf(source)))
             .map(target => `${source} imports ${target}`));
