@@ -1,4 +1,5 @@
 #include "saves/export_file.h"
+#include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
 #include "storage/unfinished.h"
@@ -22,7 +23,8 @@ Result<> write_export_file(Store& store, const files::Path& path, std::string_vi
     const files::Path folder = TRY(files::validate_local_folder(path.parent_path()));
     const auto unfinished = storage::Scratch::reserve(store, folder, ".tmp");
     // Not listed when the launcher's own disk is full: that may be why the saves go elsewhere.
-    const files::Path temporary = unfinished ? unfinished->path : folder / ".tmp000000";
+    const files::Path temporary =
+        unfinished ? unfinished->path : folder / (".tmp" + random_hex_token().substr(0, 6));
     const auto failed = files::place(folder / path.filename(), content, temporary);
     if (!failed) return {};
     switch (*failed) {
