@@ -52,7 +52,7 @@ struct ActiveSession {
     static const json::Record table;
 };
 
-struct Status {                                               // `UpscalerState`
+struct Status {
     Hardware hardware;
     std::optional<ActiveSession> active;
     static const json::Record table;
