@@ -1,2 +1,2 @@
-/// Each part and view brings its own sheet; the build joins them.
+/// Each part and view brings its own sheet; the build joins them in the order of the imports.
 declare module '*.css';

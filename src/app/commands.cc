@@ -7,7 +7,7 @@
     desktop_api_commands, discovery_commands, download_commands, enhancer_commands, launch_commands, \
     layout_commands, library_commands, media_commands, mod_commands, notification_commands, openmw_commands, \
     openttd_commands, overlay_commands, play_commands, preferences_commands, preview_commands, publishing_commands, \
-    release_commands, saves_commands, snapshot_commands, storage_commands, tray_commands, updates_commands, \
+    release_commands, saves_commands, self_update_commands, snapshot_commands, storage_commands, tray_commands, \
     upload_commands, upscaler_commands, web_gaming_commands, website_commands, window_commands, workshop_commands
 
 extern const std::span<const commands::Command> TABLES;

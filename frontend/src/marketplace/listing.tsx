@@ -1,10 +1,10 @@
 import {useAnswer} from '../core/answer';
 import {path, place2} from '../core/route';
-import {editor, openEditor, openListing} from './listings';
 import {Sheets, type Sheet} from '../parts/sheets';
 import {Unshown, Waiting} from '../parts/unshown';
 import {ListingBuilds} from './listing-builds';
 import {ListingText} from './listing-text';
+import {editor, openEditor, openListing} from './listings';
 import './marketplace.css';
 
 /// Builds belong to a listing that the service has.

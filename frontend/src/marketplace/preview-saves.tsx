@@ -5,11 +5,11 @@ import {invoke} from '../core/api';
 import {queue} from '../core/queue';
 import type {Preview, PreviewSave, SaveSource} from '../core/records';
 import {count, joined, path, size} from '../core/words';
-import {copySaves, endWork} from './previews';
 import {Button} from '../parts/button';
 import {Select, Tick} from '../parts/controls';
 import {ask, closeDialog, prepareClose} from '../parts/dialog';
 import {tell} from '../parts/toast';
+import {copySaves, endWork} from './previews';
 
 type Asked = Pick<Preview, 'title' | 'target'>;
 

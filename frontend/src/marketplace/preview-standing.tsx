@@ -4,10 +4,10 @@ import type {Preview, PreviewStatus, PreviewTarget} from '../core/records';
 import {page, path} from '../core/route';
 import {isOffline, runningOf} from '../core/state';
 import {duration, size} from '../core/words';
-import {install, keyOf, play, repair, standing, stopWork, works} from './previews';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {tell} from '../parts/toast';
+import {install, keyOf, play, repair, standing, stopWork, works} from './previews';
 
 /// What this computer has of a preview. Looked at again when something was done to it, and when it begins or ends.
 export function usePreview(target: PreviewTarget) {

@@ -1,8 +1,8 @@
 import {useAnswer} from '../core/answer';
 import {Cover} from '../cover/cover';
-import {shelves, unsavedIn, type Shelf} from './listings';
 import {Empty} from '../parts/controls';
 import {Unshown, Waiting} from '../parts/unshown';
+import {shelves, unsavedIn, type Shelf} from './listings';
 
 const newAt = (spaceId: string) => `#/listing/new/${spaceId}`;
 

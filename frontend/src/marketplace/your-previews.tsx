@@ -1,10 +1,10 @@
 import {useAnswer} from '../core/answer';
 import type {Preview} from '../core/records';
 import {Cover} from '../cover/cover';
-import {keyOf, lookAtPreviews, previews} from './previews';
 import {Empty} from '../parts/controls';
-import {addressOf, PreviewButton, PreviewStanding, usePreview} from './preview-standing';
 import {Unshown, Waiting} from '../parts/unshown';
+import {addressOf, PreviewButton, PreviewStanding, usePreview} from './preview-standing';
+import {keyOf, lookAtPreviews, previews} from './previews';
 
 function PreviewRow({preview}: {preview: Preview}) {
     const {title, target} = preview, now = usePreview(target);

@@ -1,11 +1,11 @@
 import type {useAnswer} from '../core/answer';
 import type {MarketplaceRequest} from '../core/records';
 import {ago, joined} from '../core/words';
-import {checkAgain, isLost, remove, requests, sendNow, subjectOf, wordsFor} from './requests';
 import {Button} from '../parts/button';
 import {Empty} from '../parts/controls';
 import {confirm} from '../parts/dialog';
 import {Unshown, Waiting} from '../parts/unshown';
+import {checkAgain, isLost, remove, requests, sendNow, subjectOf, wordsFor} from './requests';
 
 interface Decided {
     request: MarketplaceRequest;

@@ -23,5 +23,5 @@ constexpr Command rows[] = {
 
 }
 
-extern const std::span<const Command> updates_commands;
-constinit const std::span<const Command> updates_commands = rows;
+extern const std::span<const Command> self_update_commands;
+constinit const std::span<const Command> self_update_commands = rows;

@@ -5,6 +5,8 @@ import {ago, duration, joined, size} from '../../core/words';
 import {Backdrop} from '../../cover/backdrop';
 import {Cover} from '../../cover/cover';
 import {OwnPicture} from '../../cover/own-picture';
+import {sortOf} from '../../game-parts/game-card';
+import {JobButtons, JobProgress} from '../../game-parts/job';
 import {isInUse, lastWork, stop} from '../../library/game-work';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../../library/jobs';
@@ -14,8 +16,6 @@ import {unsettledOf} from '../../library/saves';
 import {startAdvice} from '../../parts/advice';
 import {Button} from '../../parts/button';
 import {Empty} from '../../parts/controls';
-import {sortOf} from '../../game-parts/game-card';
-import {JobButtons, JobProgress} from '../../game-parts/job';
 import {Sheets, type Sheet} from '../../parts/sheets';
 import {FreeEpisode, PreparationStanding, SetupLog} from './data';
 import {GameFiles} from './files';
@@ -24,8 +24,8 @@ import {GameMenu, openProject} from './menu';
 import {GameMods, hasMods} from './mods';
 import {GameNotes} from './notes';
 import {GameOverview} from './overview';
-import {GameProgress, hasProgress} from './progress';
 import {GameRecordings, hasRecordings, useRecordings} from '../../captures/recordings';
+import {GameProgress, hasProgress} from './progress';
 import '../../game-parts/game-head.css';
 
 /// What the player most likely wants to do with a game now. The button that stops a game is never the one that started

@@ -1,9 +1,9 @@
 import {invoke} from '../../core/api';
 import type {WebGame} from '../../core/records';
 import {checkRelease, choose, isOffline, releases, saveSettings, settings} from '../../core/state';
-import {gameOf, type Game} from '../../library/games';
 import {step} from '../../library/discovery';
 import {backUp, isInUse} from '../../library/game-work';
+import {gameOf, type Game} from '../../library/games';
 import {installable, isOlder, newerRelease, updateFor} from '../../library/jobs';
 import {importProgram, playInBrowser} from '../../library/play';
 import {Button} from '../../parts/button';
@@ -12,10 +12,10 @@ import {Menu} from '../../parts/menu';
 import {pointed, type Pointed} from '../../parts/pointed';
 import {tell} from '../../parts/toast';
 import {connectTool} from '../connect-tool';
+import {pinWebGame, unpin} from '../web-game-form';
 import {chooseCollections} from './collections';
 import {leave} from './files';
 import {GameShortcuts} from './shortcuts';
-import {pinWebGame, unpin} from '../web-game-form';
 
 export const openProject = ({id}: Game, page?: {setupGuide?: boolean; browserEdition?: boolean}) =>
     () => invoke('open_project', {gameId: id, ...page});
