@@ -3,8 +3,8 @@
 
 namespace account {
 
-// What a page asks of the community service, by an action's name and its data. It speaks for the account that was signed
-// in when the page called. After an answer, `caller` has the token of then.
+// What a page asks of the community service, by an action's name and its data. It speaks for the account that was
+// signed in when the page called. After an answer, `caller` has the token of then.
 struct PageCall {
     net::Client& client;
     Store& store;
