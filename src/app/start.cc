@@ -1,13 +1,12 @@
-#include "app/start.h"
 #include "account/account.h"
 #include "achievements/check.h"
 #include "app/commands.h"
 #include "app/folders.h"
 #include "app/load.h"
+#include "app/start.h"
 #include "base/background.h"
 #include "capture/state.h"
 #include "charts/cache.h"
-#include "cloud/layout_sync.h"
 #include "commands/dispatcher.h"
 #include "commands/gate.h"
 #include "community/chat_window.h"
@@ -24,6 +23,7 @@
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
 #include "launch/tracking.h"
+#include "layout_sync/layout_sync.h"
 #include "marketplace/previews/work.h"
 #include "marketplace/publishing/builds.h"
 #include "marketplace/publishing/changes.h"
@@ -192,7 +192,7 @@ private:
     downloads::Downloader downloader{store, client};
     downloads::UpdateChecks update_checks{store, client};
     downloads::RemoteInstalls remote_installs{store, client};
-    cloud::SyncLock sync;
+    layout_sync::SyncLock sync;
     uploads::Uploads uploads;
     publishing::BuildUploads build_uploads;
     publishing::Changes marketplace_changes;

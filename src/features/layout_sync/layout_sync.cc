@@ -1,4 +1,4 @@
-#include "cloud/layout_sync.h"
+#include "layout_sync/layout_sync.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "preferences/document.h"
@@ -6,7 +6,7 @@
 #include "store/state_files.h"
 #include <algorithm>
 
-namespace cloud {
+namespace layout_sync {
 
 using account::live_caller, account::PageCall;
 using preferences::CollectionHandoff, preferences::PreferencesDocument;

@@ -1,9 +1,9 @@
 #pragma once
-#include "cloud/cloud_layout.h"
+#include "layout_sync/cloud_layout.h"
 
 // Keeps the library's layout the same on all computers of an account. Neither side is ever overwritten unseen: where
 // both changed, the player chooses.
-namespace cloud {
+namespace layout_sync {
 
 // What this computer remembers of the account's copy: `library-sync-v1.json`.
 struct SyncRecord {
@@ -48,7 +48,7 @@ Result<bool> verify_collection_handoff(Store& store, net::Client& client, const 
 
 }
 
-template <> inline constexpr json::Spelling json::names<cloud::SyncState>[] = {
+template <> inline constexpr json::Spelling json::names<layout_sync::SyncState>[] = {
     "off", "on", "offline", "signed-out", "unavailable", "cleared", "conflict", "changed"};
-template <> inline constexpr json::Spelling json::names<cloud::SyncAction>[] = {
+template <> inline constexpr json::Spelling json::names<layout_sync::SyncAction>[] = {
     "auto", "pause", "inspect", "use-cloud", "use-device"};

@@ -1,4 +1,4 @@
-#include "cloud/layout_backup.h"
+#include "layout_sync/layout_backup.h"
 #include "account/session.h"
 #include "base/digest.h"
 #include "catalogue/games.h"
@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-namespace cloud {
+namespace layout_sync {
 
 using preferences::PreferencesDocument;
 

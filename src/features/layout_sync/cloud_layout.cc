@@ -1,8 +1,8 @@
-#include "cloud/cloud_layout.h"
+#include "layout_sync/cloud_layout.h"
 #include "base/text.h"
 #include "json/read.h"
 
-namespace cloud {
+namespace layout_sync {
 
 constinit const json::Record Stamp::table = {"Stamp", json::lenient, {
     json::required("accountKey", &Stamp::account_key),

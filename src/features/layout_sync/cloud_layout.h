@@ -3,7 +3,7 @@
 #include "preferences/records.h"
 
 // The copy of the library's layout that the community service keeps for the player's account.
-namespace cloud {
+namespace layout_sync {
 
 using preferences::Layout;
 

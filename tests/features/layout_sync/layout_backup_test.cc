@@ -1,11 +1,11 @@
-#include "cloud/layout_backup.h"
+#include "layout_sync/layout_backup.h"
 #include "account/session.h"
 #include "preferences/document.h"
 #include "preferences/layout.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
 
-using namespace cloud;
+using namespace layout_sync;
 using preferences::PreferencesDocument;
 
 namespace {

@@ -1,9 +1,9 @@
 #pragma once
-#include "cloud/layout_sync.h"
 #include "core/core.h"
+#include "layout_sync/layout_sync.h"
 
 // The library's layout in a file of the player's own, and back again in two steps.
-namespace cloud {
+namespace layout_sync {
 
 struct LayoutBackup {
     std::string format;

@@ -1,15 +1,15 @@
-#include "cloud/layout_backup.h"
 #include "json/named.h"
+#include "layout_sync/layout_backup.h"
 #include "store/state_files.h"
 
-namespace cloud {
+namespace layout_sync {
 enum class BackupAction : std::uint8_t { save, preview, restore };
 }
 
-template <> inline constexpr json::Spelling json::names<cloud::BackupAction>[] = {
+template <> inline constexpr json::Spelling json::names<layout_sync::BackupAction>[] = {
     "export", "preview", "restore"};
 
-namespace cloud {
+namespace layout_sync {
 namespace {
 
 using preferences::Layout, std::optional, std::string;
@@ -62,4 +62,4 @@ constexpr Command rows[] = {
 }
 
 extern const std::span<const commands::Command> layout_commands;
-constinit const std::span<const commands::Command> layout_commands = cloud::rows;
+constinit const std::span<const commands::Command> layout_commands = layout_sync::rows;

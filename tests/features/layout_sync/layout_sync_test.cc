@@ -1,9 +1,9 @@
-#include "cloud/layout_sync.h"
+#include "layout_sync/layout_sync.h"
 #include "account/session.h"
 #include "base/digest.h"
 #include "base/text.h"
-#include "cloud/layout_backup.h"
 #include "json/read.h"
+#include "layout_sync/layout_backup.h"
 #include "preferences/document.h"
 #include "preferences/layout.h"
 #include "store/state_files.h"
@@ -14,7 +14,7 @@
 #include <doctest/doctest.h>
 #include <fmt/format.h>
 
-using namespace cloud;
+using namespace layout_sync;
 using namespace preferences;
 using support::Asked, support::Reply;
 
