@@ -12,7 +12,7 @@ void launch_benchmarks() {
     net::Client client(std::make_shared<const net::Endpoints>());
     account::Connection connection;
     account::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
-                               {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
+                             {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};

@@ -45,7 +45,7 @@ void watch_still_picture(shell::Shell& shell, platform::Desktop& desktop, const 
     net::Client client(std::make_shared<const net::Endpoints>());
     account::Connection connection;
     account::Account account{player.store, connection, std::make_shared<const net::Endpoints>(),
-                               {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
+                             {player.folder.path, platform::Vault(player.folder / "key")}, [](auto, auto) {}};
     overlay::Overlay overlay(shell, player.store, account, player.folder.path);
     upscaler::Upscaler upscaler(desktop, overlay, client, player.folder.path, player.folder.path);
     const std::string loaded = text_in("/proc/self/maps");

@@ -151,7 +151,7 @@ test('every way to quit or restart asks first when something would stop or be lo
     const {closeWindow, quit, restartToUpdate} = await import('../src/session/quit');
     const {forget, write} = await import('../src/community/written');
     const {coming} = await import('../src/library/free-episodes');
-    const {saving} = await import('../src/library/exports');
+    const {saving} = await import('../src/captures/exports');
     await Promise.all([import('../src/library/downloads'), import('../src/library/game-work')]);
     let downloads: {status: string}[], backup = '', asked: string[];
     const snapshot = () =>

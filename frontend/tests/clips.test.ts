@@ -1,7 +1,7 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Capture} from '../src/core/records';
-import {moveEnd, moveStart, openFilm, readPosition} from '../src/library/clips';
+import {moveEnd, moveStart, openFilm, readPosition} from '../src/captures/clips';
 
 /// A core that answers when the test lets it.
 const asked: {clip: {start: number; end: number}; answer: (text: string, code?: string) => void}[] = [];

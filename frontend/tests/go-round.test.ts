@@ -17,7 +17,8 @@ test('Tab leads from the last place of the page to the first, and stays in a dia
     await import('../src/parts/go-round');
 
     const next = (target: ReturnType<typeof place>, shiftKey = false) => {
-        const event = Object.assign(new Event('keydown', {cancelable: true}), {key: shiftKey ? 'Unidentified' : 'Tab', code: 'Tab', shiftKey});
+        const event = Object.assign(new Event('keydown', {cancelable: true}),
+            {key: shiftKey ? 'Unidentified' : 'Tab', code: 'Tab', shiftKey});
         Object.defineProperty(event, 'target', {value: target});
         return page.dispatchEvent(event) ? 'by itself' : focused;
     };

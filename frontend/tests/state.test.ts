@@ -11,7 +11,7 @@ test('the library is asked for once when somebody has signed in, and its release
         if (address !== '/ipc/snapshot') return Response.json(account.value);
         const {includeReleases} = JSON.parse(body), releases = includeReleases ? {} : null;
         asked.push(includeReleases);
-        return Response.json({entries: [], preferences: {}, preparations: [], running, downloads, releases});
+        return Response.json({entries: [], preferences: {}, running, downloads, releases});
     };
     Object.assign(globalThis, {
         window: page, fetch, document: page, addEventListener: page.addEventListener.bind(page),

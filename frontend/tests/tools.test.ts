@@ -1,5 +1,6 @@
 import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
+import './page';
 
 test('the page knows whom it connected, and after a reload that there are some, until the player leaves', async () => {
     const kept = new Map<string, string>(), asked: unknown[] = [];
@@ -8,9 +9,7 @@ test('the page knows whom it connected, and after a reload that there are some, 
         return Response.json(address.endsWith('_connect') ? {id: `${asked.length}`, port: 5, token: 'secret'} : null);
     };
     Object.assign(globalThis, {
-        window: {}, location: {hash: ''}, addEventListener() {},
         fetch: async (...call: Parameters<typeof answer>) => answer(...call),
-        document: {hidden: false, addEventListener() {}, documentElement: {classList: {toggle() {}}}},
         sessionStorage: {
             getItem: (name: string) => kept.get(name) ?? null, removeItem: (name: string) => kept.delete(name),
             setItem: (name: string, value: string) => kept.set(name, value),

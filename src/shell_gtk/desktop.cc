@@ -32,7 +32,8 @@ std::vector<Monitor> list_monitors() {
     return monitors;
 }
 
-GdkDevice* find_pointer() { return gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())); }
+GdkSeat* find_seat() { return gdk_display_get_default_seat(gdk_display_get_default()); }
+GdkDevice* find_pointer() { return gdk_seat_get_pointer(find_seat()); }
 
 std::optional<std::pair<int, int>> find_cursor() {
     int x, y;

@@ -7,6 +7,7 @@ namespace shell {
 
 std::vector<Monitor> list_monitors();
 double page_zoom();                                           // the desktop's pixels in one of a page
+GdkSeat* find_seat();                                         // the keyboard and the pointer
 GdkDevice* find_pointer();
 std::optional<std::pair<int, int>> find_cursor();             // where the pointer is
 

@@ -1,5 +1,6 @@
 #include "shell_gtk/held_input.h"
 #include "base/clock.h"
+#include "shell_gtk/desktop.h"
 #include "shell_gtk/sent_events.h"
 #include <algorithm>
 #include <glib-unix.h>
@@ -21,7 +22,6 @@ constexpr auto time_to_lock = 60s;                            // without a key o
 // A key that seems to stay down, as after a change of the console, must not keep them from the game.
 constexpr auto patience = 2s;
 
-GdkSeat* seat() { return gdk_display_get_default_seat(gdk_display_get_default()); }
 Display* screen() { return gdk_x11_get_default_xdisplay(); }
 ::Window number_of(GtkWindow* window) { return gdk_x11_window_get_xid(gtk_widget_get_window(GTK_WIDGET(window))); }
 
@@ -86,7 +86,7 @@ void HeldInput::give_back() {
     watch.stop();
     if (timer) g_source_remove(std::exchange(timer, 0));
     close_devices();
-    if (std::exchange(grabbed, GDK_SEAT_CAPABILITY_NONE)) gdk_seat_ungrab(seat());
+    if (std::exchange(grabbed, GDK_SEAT_CAPABILITY_NONE)) gdk_seat_ungrab(find_seat());
     if (keeper) gdk_window_destroy(std::exchange(keeper, nullptr));
     gdk_display_flush(gdk_display_get_default());
 }
@@ -172,7 +172,7 @@ bool HeldInput::is_covered() const {
 }
 
 bool HeldInput::grab(GdkWindow* surface, GdkSeatCapabilities wanted) {
-    const auto done = gdk_seat_grab(seat(), surface, wanted, TRUE, nullptr, nullptr, nullptr, nullptr);
+    const auto done = gdk_seat_grab(find_seat(), surface, wanted, TRUE, nullptr, nullptr, nullptr, nullptr);
     if (done == GDK_GRAB_SUCCESS) grabbed = wanted;
     return done == GDK_GRAB_SUCCESS;
 }

@@ -9,7 +9,7 @@ using platform::HeldDevices;
 namespace {
 
 GdkDevice* find_keyboard() {
-    return gdk_seat_get_keyboard(gdk_display_get_default_seat(gdk_display_get_default()));
+    return gdk_seat_get_keyboard(find_seat());
 }
 
 // `part` is the type's own part of an event, which `complete` fills in.

@@ -480,7 +480,7 @@ Reply LocalService::answer(const Asked& asked) {
         return back.empty() ? refusal(400, "invalid_request", "This is no sign-in link.")
                             : Reply{303, "", {{"Location", back}}};
     }
-    return refusal(404, "not_found", "The local service does not know this.");
+    return reply_to(unknown_request());
 }
 
 }

@@ -2,6 +2,7 @@
 #include "account/session.h"
 #include "app/load.h"
 #include "base/clock.h"
+#include "preferences/document.h"
 #include "support/ask.h"
 #include "support/folder.h"
 
@@ -21,5 +22,8 @@ struct Profile {
     }
     std::string operator()(std::string_view command, std::string_view arguments = "{}") const {
         return ask(states, command, arguments);
+    }
+    void set_offline(bool on) {
+        (*store.lock())->preferences->change([&](auto& next) { next.settings.offline = on; }).value();
     }
 };

@@ -1,9 +1,9 @@
 import type {Capture, ClipRange} from '../core/records';
 import {path, size} from '../core/words';
-import {exportCapture, saving, stopExport} from '../library/exports';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {tell} from '../parts/toast';
+import {exportCapture, saving, stopExport} from './exports';
 import './capture-export.css';
 
 interface ExportProps {

@@ -4,7 +4,7 @@ import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Capture, CaptureList} from '../core/records';
 import {ago, clock, dayName, joined, path, position, size} from '../core/words';
-import {stillOf} from '../library/stills';
+import {stillOf} from './stills';
 import {Button} from '../parts/button';
 import {ask, confirm, prepareClose, thenClose} from '../parts/dialog';
 import {Icon} from '../parts/icon';

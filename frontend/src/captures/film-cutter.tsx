@@ -4,13 +4,13 @@ import {useEffect, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import type {Capture} from '../core/records';
 import {count, position} from '../core/words';
-import {holds, openFilm, readPosition, type Piece} from '../library/clips';
-import {saving} from '../library/exports';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {play, show} from '../parts/film';
 import {Exact} from '../parts/typed-fields';
 import {Export} from './capture-export';
+import {holds, openFilm, readPosition, type Piece} from './clips';
+import {saving} from './exports';
 import './film-cutter.css';
 
 interface PieceProps {

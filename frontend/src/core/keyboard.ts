@@ -7,6 +7,9 @@ addEventListener('pointerdown', () => classList.remove('by-keyboard'), true);
 
 export const isByKeyboard = () => classList.contains('by-keyboard');
 export const isTyping = () => !!document.activeElement?.matches('input, textarea, select');
+/// Escape with nothing smaller to close: no dialog or menu is open, and nobody else took the key.
+export const isFreeEscape = ({key, defaultPrevented}: KeyboardEvent) => key === 'Escape' && !defaultPrevented
+    && !document.querySelector(':modal, [popover=auto]:popover-open');
 
 /// For what floats above the page: Tab leads on behind its last button, to something that it may cover.
 export function hideWhenLeft({currentTarget: floating, relatedTarget: next}: TargetedFocusEvent<HTMLElement>) {

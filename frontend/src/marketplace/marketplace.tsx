@@ -1,7 +1,7 @@
 import {useAnswer} from '../core/answer';
 import {joined} from '../core/words';
-import {settleRequests, undecided} from './requests';
 import {Sheets, type Sheet} from '../parts/sheets';
+import {settleRequests, undecided} from './requests';
 import {Previews} from './your-previews';
 import {Requests, type Settled} from './your-requests';
 import {YourListings} from './your-listings';

@@ -1,7 +1,7 @@
 // Private previews: builds of games to come, which the player tries beside the library.
 import {computed, effect, signal} from '@preact/signals';
 import {invoke, type Refusal} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import {queue} from '../core/queue';
 import {list, number, received, record, text} from '../core/received';
@@ -39,13 +39,13 @@ longWork({
 });
 
 /// One that its makers take back while it is played stays: else the player could not stop it.
-export async function lookAtPreviews() {
+export const lookAtPreviews = keepLatest(previews, async () => {
     const answer = await invoke('marketplace_request', {action: 'preview-library', data: {}});
     const offered = received(answer, {previews: list(preview)}).previews, known = previews.peek() ?? [];
     const ids = new Set(offered.map(one => one.target.publicationId)), played = runningIds.peek().split(',');
     const takenBack = known.filter(({target: {publicationId: id}}) => !ids.has(id) && played.includes(id));
-    previews.value = keepEqual(previews.peek(), [...offered, ...takenBack]);
-}
+    return [...offered, ...takenBack];
+});
 
 export const previewOf = (id: string) => previews.value?.find(one => one.target.publicationId === id);
 

@@ -3,6 +3,7 @@ import {adding} from '../chat/clips';
 import {chosen, conversationOf, follow, isInView, open} from '../chat/talk';
 import {TalkRoom} from '../chat/talk-room';
 import {invoke, listen} from '../core/api';
+import {isFreeEscape} from '../core/keyboard';
 import * as memory from '../core/memory';
 import type {OverlayContext} from '../core/records';
 import {account, player, refreshAccount} from '../core/state';
@@ -92,9 +93,7 @@ function keepAddressee() {
 
 /// Escape gives the game back too, unless it ended something smaller. What is being written is kept.
 function onKey(event: KeyboardEvent) {
-    const isOver = document.querySelector(':modal, [popover=auto]:popover-open');
-    const isFree = !event.defaultPrevented && !event.isComposing && !isOver;
-    if (event.key === 'Escape' && isFree) void close();
+    if (!event.isComposing && isFreeEscape(event)) void close();
 }
 
 void refreshAccount();

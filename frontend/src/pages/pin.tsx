@@ -2,7 +2,7 @@
 import {computed, effect, signal} from '@preact/signals';
 import {render} from 'preact';
 import {invoke, listen} from '../core/api';
-import {keepEqual} from '../core/equal';
+import {keepLatest} from '../core/latest';
 import type {Panel} from '../core/records';
 import {watch} from '../core/watch';
 import {position} from '../core/words';
@@ -21,8 +21,10 @@ const seconds = computed(() => {
     return Math.max(0, minutes ? minutes * 60 - passed : passed);
 });
 
+const lookAtNote = keepLatest(shown, () => invoke('overlay_pin_snapshot').catch(() => null));
+
 async function look() {
-    shown.value = keepEqual(shown.value, await invoke('overlay_pin_snapshot').catch(() => null));
+    await lookAtNote();
     time.value = Date.now();
 }
 

@@ -1,6 +1,6 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
-import {isTyping} from '../core/keyboard';
+import {isFreeEscape, isTyping} from '../core/keyboard';
 import {Button} from './button';
 import {isCovered, numberOfShown} from './dialog';
 import {dismiss, told, type Told} from './toast';
@@ -44,10 +44,9 @@ addEventListener('keydown', ({key, ctrlKey, shiftKey}) => {
 
 /// In a low window they may cover what is to be pressed next. Escape takes the last one away, when it has nothing else
 /// to close.
-addEventListener('keydown', ({key, target, defaultPrevented: hasClosed}) => {
-    const isOver = document.querySelector(':modal, [popover=auto]:popover-open');
-    const isInField = (target as Element).matches?.('input, textarea');       // which may just have let go of the focus
-    if (key !== 'Escape' || hasClosed || isInField || isOver) return;
+addEventListener('keydown', event => {
+    const isInField = (event.target as Element).matches?.('input, textarea'); // which may just have let go of the focus
+    if (isInField || !isFreeEscape(event)) return;
     const last = told.peek().at(-1);
     if (last) dismiss(last);
 });

@@ -2,7 +2,7 @@
 #include "account/account.h"
 #include "achievements/progress.h"
 #include "launch/tracking.h"
-#include "preferences/document.h"
+#include "preferences/activity.h"
 
 namespace community {
 
@@ -36,10 +36,8 @@ Result<> check_session_claims(const Core& core, const AccountSession* account, c
     if (!account) return fail("Sign in to see card claims saved during play.");
     if (text_in(data, "accountKey") != account->account_key) return std::unexpected(account_changed_view_error());
     const auto id = Uuid::parse_any(text_in(data, "playSessionId"));
-    const auto& activity = core.preferences->document().activity;
-    const auto played = activity.find(text_in(data, "gameId"));
-    if (id && played != activity.end())
-        for (auto& session : played->second.sessions) if (session.play_session_id == id) return {};
+    const auto& played = preferences::game_activity(core.preferences->document(), text_in(data, "gameId"));
+    if (id) for (auto& session : played.sessions) if (session.play_session_id == id) return {};
     return fail("Open a completed session from your library history.");
 }
 

@@ -86,19 +86,6 @@ std::vector<Panel> Service::integration_panels_for_game(const Core& core, std::s
 
 // ---- what is said
 
-// False when the integration has ended: by the player, or because somebody else is signed in now.
-template <class F> bool Service::with_integration(std::string_view id, F&& use) {
-    const auto is_valid = store.read([&](const Core& core) {
-        const auto known = integrations.lock();
-        if (!known) return false;
-        const auto found = (*known)->find(id);
-        if (found == (*known)->end() || !is_of_player(found->second, core)) return false;
-        use(core, found->second);
-        return true;
-    });
-    return is_valid.value_or(false);
-}
-
 void Service::serve_integration(const Access& access, const files::File& port, std::stop_token stop) {
     std::stop_callback at_exit(stop, [&] { platform::shut(port); });
     serve_visitors(port, [&](auto line) { return answer_line(access, line); });
@@ -109,11 +96,15 @@ std::optional<std::string> Service::answer_line(const Access& access, std::strin
     const auto request = json::read<Request>(line);
     if (!request || !same_secret(request->token, access.token)) return refusal("invalid_request");
     const auto seen = request->method == overlay_status ? game_in_view() : std::nullopt;
-    std::string answered;
-    const bool is_valid = with_integration(access.id, [&](const Core& core, Integration& asking) {
-        answered = answer({*request, asking, *core.library->stored, seen});
+    // Nothing when the integration has ended: by the player, or because somebody else is signed in now.
+    const auto answered = store.read([&](const Core& core) -> std::optional<std::string> {
+        const auto known = integrations.lock();
+        if (!known) return std::nullopt;
+        const auto asking = (*known)->find(access.id);
+        if (asking == (*known)->end() || !is_of_player(asking->second, core)) return std::nullopt;
+        return answer({*request, asking->second, *core.library->stored, seen});
     });
-    return is_valid ? std::optional(std::move(answered)) : std::nullopt;
+    return answered.value_or(std::nullopt);
 }
 
 }

@@ -34,7 +34,6 @@ private:
     void serve_integration(const Access& access, const files::File& port, std::stop_token stop);
     void watch_player(std::stop_token stop);
     std::optional<std::string> answer_line(const Access& access, std::string_view line);
-    template <class F> bool with_integration(std::string_view id, F&& use);
 
     Store& store;
     const GameInView game_in_view;

@@ -2,6 +2,7 @@
 #include "catalogue/games.h"
 #include "catalogue/recipes.h"
 #include "catalogue/review.h"
+#include "preferences/activity.h"
 #include "preferences/discovery.h"
 #include "preferences/games.h"
 #include <algorithm>
@@ -38,8 +39,7 @@ Interests interests_of(const std::vector<Game>& games, const PreferencesDocument
     if (!document.discovery.use_library_interests) return interests;
     for (const Game& game : games) {
         const auto& choices = game_preferences(document, game.id);
-        const auto played = document.activity.find(game.id);
-        const bool was_played = played != document.activity.end() && played->second.launches > 0;
+        const bool was_played = game_activity(document, game.id).launches > 0;
         if (!was_played && !choices.favorite && !choices.wishlist && !choices.library_saved && !choices.followed)
             continue;
         if (!game.genre.empty()) interests.genres.insert(game.genre);

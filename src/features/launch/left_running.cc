@@ -31,18 +31,12 @@ Launch::Kind kind_of(const LeftRunning& left) {
     return left.counts_time ? game : setup;
 }
 
-preferences::Activity activity_of(const Core& core, std::string_view game) {
-    const auto& all = core.preferences->document().activity;
-    const auto found = all.find(game);
-    return found == all.end() ? preferences::Activity() : found->second;
-}
-
 // What the last launcher counted and could not write to the preferences before it was killed.
 void take_up_time(Core& core) {
     const auto times = store::load_state_file<Times>(core.data_folder / time_file.name, time_file.limit);
     if (!times) return;
     for (auto& [game, total_seconds] : *times) {
-        const auto known = activity_of(core, game);
+        const auto& known = game_activity(core.preferences->document(), game);
         if (total_seconds <= known.total_seconds) continue;
         const auto missing = total_seconds - known.total_seconds;
         core.launch->unwritten.push_back({game, missing, known.last_session_seconds + missing, {}});
@@ -72,7 +66,8 @@ void remember_play_time(Core& core) {
     for (auto& [game, tracked] : state.games) if (tracked.counted_seconds) times[game] = 0;
     for (auto& report : state.unwritten) times[report.game] += report.seconds;
     if (times.empty()) return;                                // the preferences have all of it
-    for (auto& [game, total_seconds] : times) total_seconds += activity_of(core, game).total_seconds;
+    const auto& history = core.preferences->document();
+    for (auto& [game, total_seconds] : times) total_seconds += game_activity(history, game).total_seconds;
 
     const auto written = store::write_state_file(core.data_folder / time_file.name, times, time_file.limit);
     if (state.unwritten.empty()) state.time_failure = written ? std::nullopt : std::optional(written.error().text);

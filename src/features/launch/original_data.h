@@ -18,6 +18,15 @@ Result<std::uint32_t> start_preparation(Store& store, shell::Shell& shell, Backg
                                         const std::string& game, const Path& disc_image);
 Result<> cancel_preparation(Core& core, std::string game);
 
+// How the making of a game's data stands, or how it ended.
+struct PreparationStatus {
+    enum class Kind : std::uint8_t { preparing, complete, failed };
+    std::string game_id;
+    Kind status = Kind::preparing;
+    std::uint64_t seconds = 0;
+    std::string message;
+    static const json::Record table;
+};
 // How the last one of each game ended, then those that run.
 std::vector<PreparationStatus> preparations(const Core& core);
 
@@ -26,3 +35,6 @@ inline constexpr std::string_view setup_log_addresses = "/setup-logs/";
 shell::MediaAnswer show_setup_log(Store& store, std::string_view address);
 
 }
+
+template <>
+inline constexpr json::Spelling json::names<launch::PreparationStatus::Kind>[] = {"preparing", "complete", "failed"};

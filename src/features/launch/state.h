@@ -28,16 +28,6 @@ struct TrackedGame {
     }
 };
 
-// How the making of a game's data stands, or how it ended.
-struct PreparationStatus {
-    enum class Kind : std::uint8_t { preparing, complete, failed };
-    std::string game_id;
-    Kind status = Kind::preparing;
-    std::uint64_t seconds = 0;
-    std::string message;
-    static const json::Record table;
-};
-
 // How the version for testing starts, of the engine that has one. The engine tells it.
 struct TestingChannel {
     Result<library::Entry> (*entry_to_start)(const Core&, const library::Entry&) = nullptr;
@@ -56,6 +46,3 @@ struct State {
 };
 
 }
-
-template <>
-inline constexpr json::Spelling json::names<launch::PreparationStatus::Kind>[] = {"preparing", "complete", "failed"};

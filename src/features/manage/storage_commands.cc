@@ -8,8 +8,9 @@
 #include "library/installation.h"
 #include "manage/storage_overview.h"
 #include "storage/footprint.h"
+#include "storage/game_work.h"
+#include "storage/move.h"
 #include "storage/moved_data.h"
-#include "storage/mover.h"
 #include "storage/needs.h"
 #include "storage/state.h"
 
@@ -77,9 +78,6 @@ Result<> choose_library_storage(shell::Shell& shell, Store& store) {
     return {};
 }
 
-Result<> move_library_game(Store& store, shell::Shell& shell, Background& background, string game, string location) {
-    return start_move(store, shell, background, game, location);
-}
 Result<std::vector<WorkStatus>> game_work(Core& core) { return list_game_work(core); }
 
 std::optional<Movement> last_move(const Core& core, std::string_view game) {
@@ -185,7 +183,7 @@ constexpr Command rows[] = {
     commands::command<measure_game_storage>("measure_game_storage", Run::task, "gameId")
         .only("main", elsewhere)
         .when_interrupted("The storage check was interrupted."),
-    commands::command<move_library_game>("move_library_game", Run::at_once, "gameId", "location")
+    commands::command<start_move>("move_library_game", Run::at_once, "gameId", "location")
         .only("main", elsewhere),
     commands::command<set_default_library_storage>("set_default_library_storage", Run::at_once, "id")
         .only("main", elsewhere),

@@ -9,7 +9,6 @@
 using namespace commands;
 
 namespace mods {
-
 namespace {
 
 Result<json::Value> community_mod_catalogue(Store& store, net::Client& client, std::stop_token stop, Query query) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 namespace mods {
-
 namespace {
 
 bool is_recent(std::string_view version, std::string_view least) {

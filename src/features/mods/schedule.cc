@@ -7,7 +7,6 @@
 #include <algorithm>
 
 namespace mods {
-
 namespace {
 
 // They may need each other: one that cannot go yet is tried again after the others. One that another mod requires stays

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 namespace mods {
-
 namespace {
 
 // Where a mod comes from.

@@ -5,7 +5,6 @@
 #include <fmt/format.h>
 
 namespace mods {
-
 namespace {
 
 // What the update service offers.

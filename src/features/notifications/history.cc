@@ -22,8 +22,9 @@ bool is_valid(const History& history) {
     for (const Notice& notice : history.items) ids.push_back(notice.id);
     const auto& enabled = history.enabled;
     return history.version == 1 && history.items.size() <= most_notices && history.seen.size() <= most_seen &&
-           enabled.size() == 3 && enabled.contains("downloads") && enabled.contains("updates") &&
-           enabled.contains("achievements") && all_different(history.seen) &&
+           enabled.size() == std::size(categories) &&
+           std::ranges::all_of(categories, [&](auto name) { return enabled.contains(name); }) &&
+           all_different(history.seen) &&
            std::ranges::all_of(history.seen, is_sha256_in_any_case) && all_different(ids) &&
            std::ranges::all_of(history.items, [](const Notice& notice) { return is_valid(notice); });
 }

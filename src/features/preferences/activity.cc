@@ -15,6 +15,12 @@ void add(ByGame<Activity>& history, const PlayReport& report) {
 
 }
 
+const Activity& game_activity(const PreferencesDocument& document, std::string_view game) {
+    static const Activity says_nothing;
+    const auto known = document.activity.find(game);
+    return known == document.activity.end() ? says_nothing : known->second;
+}
+
 Result<> record_launch(State& state, const std::string& game, std::uint64_t at) {
     return state.change([&](PreferencesDocument& next) {
         auto& activity = next.activity[game];

@@ -5,6 +5,9 @@
 // How much and when games are played; whoever starts a game tells it here.
 namespace preferences {
 
+// What is known of how the game was played, or a record that says nothing.
+const Activity& game_activity(const PreferencesDocument& document, std::string_view game);
+
 Result<> record_launch(State& state, const std::string& game, std::uint64_t at);
 
 struct PlayReport {

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "downloads/queue.h"
 #include "library/document.h"
-#include "preferences/document.h"
+#include "preferences/activity.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -20,10 +20,9 @@ namespace {
 
 std::vector<RecentGame> recent_games(const Core& core) {
     std::vector<RecentGame> recent;
-    const auto& activity = core.preferences->document().activity;
     for (auto& [id, entry] : core.library->stored->entries)
-        if (auto played = activity.find(id); played != activity.end() && played->second.last_played)
-            recent.push_back({id, entry->title, played->second.last_played});
+        if (const auto at = game_activity(core.preferences->document(), id).last_played)
+            recent.push_back({id, entry->title, at});
     std::ranges::stable_sort(recent, std::greater(), &RecentGame::last_played);
     if (recent.size() > 5) recent.resize(5);
     return recent;

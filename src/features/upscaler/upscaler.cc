@@ -89,9 +89,7 @@ Result<Status> Upscaler::start_session(Target target, const ForeignWindow& windo
     auto thread = TRY(session.lock());
     thread->stop();
 
-    LiveTuning tuning = controls.tuning;
-    tuning.sharpness = std::min<std::uint8_t>(wish.sharpness, 100);
-    controls.tuning = tuning;
+    (void)set_live_sharpness(wish.sharpness);
     ActiveSession next{.game_id = target.game_id,
                        .title = target.title,
                        .target_pid = window.pid,

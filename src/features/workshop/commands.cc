@@ -5,7 +5,6 @@
 #include "workshop/reviewed_requirements.h"
 
 namespace workshop {
-
 namespace {
 
 using commands::command, commands::Command, commands::Run;

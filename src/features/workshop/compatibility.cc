@@ -14,7 +14,6 @@
 #include <malloc.h>
 
 namespace workshop {
-
 namespace {
 
 using mod_formats::PackArchive, mod_formats::PackTextures;

@@ -9,7 +9,6 @@
 #include <tuple>
 
 namespace workshop {
-
 namespace {
 
 std::optional<WorkshopGame::Release> release_of(const library::Entry& entry) {

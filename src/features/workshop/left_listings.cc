@@ -4,7 +4,6 @@
 #include <algorithm>
 
 namespace workshop {
-
 namespace {
 
 constexpr auto file = store::workshop_left_file;

@@ -8,7 +8,6 @@
 #include <algorithm>
 
 namespace workshop {
-
 namespace {
 
 struct Total {

@@ -5,7 +5,6 @@
 #include "workshop/game.h"
 
 namespace workshop {
-
 namespace {
 
 constexpr char upkeep[] = "workshop-upkeep";

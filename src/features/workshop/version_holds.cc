@@ -5,7 +5,6 @@
 #include <algorithm>
 
 namespace workshop {
-
 namespace {
 
 constexpr auto file = store::workshop_version_holds_file;

@@ -4,7 +4,6 @@
 #include "base/workers.h"
 #include "catalogue/achievements.h"
 #include "library/document.h"
-#include "preferences/document.h"
 #include "support/desktop.h"
 #include "support/installation.h"
 #include "support/local_service.h"
@@ -35,7 +34,6 @@ struct Playing : Profile {
     Core* core = &**store.lock();                             // nothing else uses it while a test looks
 
     Playing() { set_offline(true); }
-    void set_offline(bool on) { REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = on; })); }
     void check() { run_progress_check(store, {}); }
     const GameProgressStatus& status(const char* game = mania) const { return core->progress->statuses->at(game); }
     const std::map<std::string, Unlock>& unlocked() const { return core->progress->journal->unlocked.at(mania); }

@@ -81,15 +81,15 @@ TEST_CASE("the player marks a film and sees a range of it") {
 
     // One is made at a time, until the player wants to see another part. Whoever signs out sees no more of it.
     player.record_with(fmt::format(R"(echo > '{}'; exec sleep 60)", player.words.native()));
-    struct Row { const char *command, *key, *answer; };
-    for (const auto& [command, key, answer] : {
-             Row{"end_operation", "name", "! The action was interrupted. Please try again."},
-             Row{"native_auth_sign_out", "gameId", "! Your Tolvu account changed. Reopen Recordings."}}) {
+    struct Row { const char *command, *answer; };
+    for (const auto& [command, answer] : {
+             Row{"end_operation", "! The action was interrupted. Please try again."},
+             Row{"native_auth_sign_out", "! Your Tolvu account changed. Reopen Recordings."}}) {
         fs::remove(player.words);
         const int waiting = player.launcher->begin("preview_game_capture_clip", Editor::about(film, R"(,"clip":[0,5])"));
         REQUIRE(soon([&] { return fs::exists(player.words); }));
         CHECK(player.preview("[1,2]") == "! A clip is already being prepared.");
-        player(command, fmt::format(R"({{"{}":"{}"}})", key, film));
+        player(command, fmt::format(R"({{"name":"{}"}})", film));
         CHECK(player.launcher->answer(waiting) == answer);
     }
 }

@@ -1,7 +1,6 @@
 #include "charts/requests.h"
 #include "base/clock.h"
 #include "json/read.h"
-#include "preferences/document.h"
 #include "support/chart.h"
 #include "support/local_service.h"
 #include "support/pictures.h"
@@ -26,9 +25,6 @@ struct Player : Profile {
     Player() {
         states.add(client, cache);
         set_offline(false);
-    }
-    void set_offline(bool offline) {
-        CHECK((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
     }
     void publish(const json::Value& chart) { publish(Reply{200, json::compact(chart)}); }
     void publish(Reply reply) { service.script("GET /api/charts/document", std::move(reply)); }

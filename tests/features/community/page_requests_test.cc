@@ -19,7 +19,7 @@ struct Pages : Profile {
     net::Client client{service.endpoints()};
     account::Connection connection;
     account::Account account{store, connection, service.endpoints(),
-                               {folder.path, platform::Vault(folder / "key")}, [](auto...) {}};
+                             {folder.path, platform::Vault(folder / "key")}, [](auto...) {}};
     publishing::Changes changes{folder.path, platform::Vault(folder / "key")};
     Core* core;                                               // nothing else uses it while a test changes it
 
@@ -27,7 +27,6 @@ struct Pages : Profile {
         states.add(client, account, changes);
         set_offline(false);
     }
-    void set_offline(bool on) { REQUIRE(core->preferences->change([&](auto& next) { next.settings.offline = on; })); }
     std::string operator()(std::string_view area, std::string_view action, std::string_view data = "{}") {
         return ask(states, std::string(area) + "_request", fmt::format(R"({{"action":"{}","data":{}}})", action, data));
     }

@@ -39,7 +39,7 @@ struct Installer : Profile {
 
     explicit Installer(support::LocalService& service, std::string_view game = "paper-boats")
         : service(service), game(game) {
-        REQUIRE(core()->preferences->change([](auto& next) { next.settings.offline = false; }));
+        set_offline(false);
         downloading.emplace(store, client);
     }
     Store::Locked core() { return store.lock().value(); }

@@ -37,9 +37,6 @@ struct Queue : Profile {
         REQUIRE((**this).stored.save());
         return load_download_queue(folder.path).value()->jobs();
     }
-    void go_online() {
-        REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; }));
-    }
 };
 
 }
@@ -138,7 +135,7 @@ TEST_CASE("the player pauses, resumes, cancels and reorders downloads") {
     CHECK(control("gone", "pause") == "! Download not found.");
     CHECK(control(dolphin, "Resume") == "! Unknown download action.");
     CHECK(control(dolphin, "resume") == "! Enable online features first.");
-    queue.go_online();
+    queue.set_offline(false);
     CHECK(control(dolphin, "pause") == "null");
     CHECK(status(dolphin) == Status::paused);
     CHECK(control(dolphin, "resume") == "null");
@@ -175,7 +172,7 @@ TEST_CASE("a download waits as long as its server asked for, and not for a clock
 
 TEST_CASE("stopped downloads are recovered as the player saw them, or not at all") {
     Queue queue;
-    queue.go_online();
+    queue.set_offline(false);
     const std::string failed = queue.add("dolphin"), paused = queue.add("retroarch");
     queue.set(failed, Status::failed, "No.");
     queue.set(paused, Status::paused);
@@ -244,7 +241,7 @@ TEST_CASE("a game is installed from the newest release that is known") {
     };
     const std::uint64_t asset = order("dolphin").asset_id;
     CHECK(install("dolphin", asset) == "! Enable online features first.");
-    queue.go_online();
+    queue.set_offline(false);
     CHECK(install("ares", 1) == "! Check the developer's latest release first.");
     CHECK(install("dolphin", 1) == "! Choose a supported Windows package.");
     CHECK(install("dolphin", asset).starts_with("\"download-"));

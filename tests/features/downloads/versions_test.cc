@@ -52,7 +52,7 @@ struct Updating : Profile {
     net::Client client{project.service.endpoints()};
     std::string data = "data";                                // a file that the package brings
 
-    Updating() { REQUIRE((*store.lock())->preferences->change([](auto& next) { next.settings.offline = false; })); }
+    Updating() { set_offline(false); }
 
     // Answers the folder of the new version.
     Path install(const std::string& version) {

@@ -62,9 +62,6 @@ struct Engines : Profile {
         const auto told = install_duke_episode(store, client, duke_pin, {});
         return told ? *told : "! " + told.error().text;
     }
-    void go_offline() {
-        REQUIRE(store.lock().value()->preferences->change([](auto& next) { next.settings.offline = true; }));
-    }
     std::vector<std::string> arguments() { return store.lock().value()->library->find("rigelengine")->now.arguments; }
 };
 
@@ -90,7 +87,7 @@ TEST_CASE("a free episode is placed where its engine looks, once") {
     CHECK(player.arguments() == std::vector<std::string>{player.episode});
     CHECK_FALSE((lacks("devilutionx") || lacks("rigelengine")));
 
-    player.go_offline();                                      // what is there needs no network
+    player.set_offline(true);                                 // what is there needs no network
     CHECK(player.get_diablo(mirrors) == "The verified shareware episode is already installed.");
     CHECK(player.get_duke(mirrors) == ready);
     auto core = player.store.lock().value();
@@ -117,7 +114,7 @@ TEST_CASE("what the player has in an episode's place stays as it is") {
 
     std::filesystem::remove_all(player.episode);
     std::filesystem::remove(player.beside / "spawn.mpq");
-    player.go_offline();
+    player.set_offline(true);
     CHECK(player.get_diablo(mirrors) == "! Enable online features to download the shareware episode.");
     CHECK(player.get_duke(mirrors) == "! Enable online features to download shareware.");
     for (std::string game : {"devilutionx", "rigelengine"})

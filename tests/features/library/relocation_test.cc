@@ -15,14 +15,14 @@ TEST_CASE("everything that an entry says of a moved version follows it") {
 
     Entry entry{.game_id = "openttd", .now = {.executable = old / "openttd.exe"}};
     entry.now.arguments = {"--fullscreen",
-                       "-data=" + (old / "maps").native(),
-                       (linked / "a b").native(),
-                       old.native() + "2/maps",
-                       "a=" + old.native(),
-                       "-=x"};
+                           "-data=" + (old / "maps").native(),
+                           (linked / "a b").native(),
+                           old.native() + "2/maps",
+                           "a=" + old.native(),
+                           "-=x"};
     entry.now.working_directory = old;
     entry.now.managed = {{.root = old, .executable = old / "openttd.exe"},
-                     {{.root = earlier, .executable = earlier / "openttd.exe"}}};
+                         {{.root = earlier, .executable = earlier / "openttd.exe"}}};
     entry.testing = {{.root = "/elsewhere/testing-1", .executable = "/elsewhere/testing-1/openttd.exe"}};
     entry.other = {
         .executable = old / "setup.exe", .arguments = {old.native()}, .working_directory = "/elsewhere"};
@@ -31,8 +31,8 @@ TEST_CASE("everything that an entry says of a moved version follows it") {
     REQUIRE(relocate(entry, {{linked, now}, {earlier, now.parent_path() / "release-8"}}));
     CHECK(entry.now.executable == now / "openttd.exe");
     CHECK(entry.now.arguments == std::vector<std::string>{"--fullscreen", "-data=" + (now / "maps").native(),
-                                                      (now / "a b").native(), old.native() + "2/maps",
-                                                      "a=" + old.native(), "-=x"});
+                                                          (now / "a b").native(), old.native() + "2/maps",
+                                                          "a=" + old.native(), "-=x"});
     CHECK(entry.now.working_directory == now);
     CHECK(entry.now.managed->current.root == now);
     CHECK(entry.now.managed->current.executable == now / "openttd.exe");

@@ -1,7 +1,6 @@
 #include "media/public_scheme.h"
 #include "base/digest.h"
 #include "catalogue/games.h"
-#include "preferences/document.h"
 #include "support/local_service.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
@@ -27,9 +26,6 @@ struct Visitor : Profile {
         const auto page = json::read<json::Value>((*this)("public_media_request", R"({"projectId":"paper-boats"})"));
         REQUIRE(page);
         film = json::read<Asset>(json::compact(*page->at("/galleries/0/assets/0"))).value();
-    }
-    void set_offline(bool on) {
-        REQUIRE((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = on; }));
     }
     shell::MediaAnswer ask(std::string rest, std::map<std::string, std::string> headers = {},
                            std::string method = "GET", std::string window = "main") {

@@ -38,10 +38,6 @@ struct Player : Profile {
                  {{"Content-Type", "application/json; charset=utf-8"}}});
         serve([](auto&, Reply&) {});
     }
-    void set_offline(bool offline) {
-        auto core = store.lock().value();
-        CHECK(core->preferences->change([&](auto& next) { next.settings.offline = offline; }));
-    }
     void publish(Reply reply) { service.script("GET /api/project-media/gallery", std::move(reply)); }
     // The files as they are, after `spoil` had its way with the answer.
     void serve(std::function<void(const support::Asked&, Reply&)> spoil) {

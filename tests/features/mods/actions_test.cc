@@ -3,7 +3,6 @@
 #include "json/read.h"
 #include "mods/install.h"
 #include "mods/schedule.h"
-#include "preferences/document.h"
 #include "storage/state.h"
 #include "support/installation.h"
 #include "support/local_service.h"
@@ -49,9 +48,6 @@ struct Player : Profile {
     }
     void uninstall() { REQUIRE(library::remove_game(*(*store.lock())->library, "zelda64")); }
     void look(std::stop_token stop = {}) { update_due_mods(store, client, lock, stop); }
-    void set_offline(bool offline) {
-        CHECK((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
-    }
     std::string act(const std::string& mod, std::string_view action) const {
         return (*this)("source_mod_action", fmt::format(R"({{"modId": "{}", "action": "{}"}})", mod, action));
     }

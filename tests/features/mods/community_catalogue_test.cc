@@ -1,6 +1,5 @@
 #include "mods/community_catalogue.h"
 #include "json/read.h"
-#include "preferences/document.h"
 #include "support/local_service.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
@@ -16,9 +15,6 @@ struct Player : Profile {
     Player() {
         states.add(client);
         set_offline(false);
-    }
-    void set_offline(bool offline) {
-        CHECK((*store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
     }
 
     std::string browse(std::string_view query) const {

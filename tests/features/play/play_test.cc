@@ -27,8 +27,8 @@ struct Player : Profile {
     net::Client client{std::make_shared<const net::Endpoints>()};
     account::Connection connection;
     account::Account account{store, connection, std::make_shared<const net::Endpoints>(),
-                               {folder.path, platform::Vault(folder / "key")},
-                               [](auto, auto) {}};
+                             {folder.path, platform::Vault(folder / "key")},
+                             [](auto, auto) {}};
     saves::CloudSavesLock cloud_saves{Rank::feature, "Cloud saves are busy."};
     mods::ChangeLock mod_changes;
     engines::openmw::ModOperationsLock mod_operations{Rank::feature, "Mod profiles are busy."};

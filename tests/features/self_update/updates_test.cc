@@ -5,7 +5,6 @@
 #include "base/workers.h"
 #include "json/read.h"
 #include "marketplace/publishing/builds.h"
-#include "preferences/document.h"
 #include "self_update/blockers.h"
 #include "support/desktop.h"
 #include "support/killed.h"
@@ -68,9 +67,6 @@ struct Updater : Profile {
         thread.start("updater", [this](std::stop_token stop) { updates->work(stop); });
     }
     static void look_again() { const ClocksAhead sooner{std::chrono::seconds(2)}; }
-    void set_offline(bool offline) {
-        CHECK((*store.lock())->preferences->change([&](auto& all) { all.settings.offline = offline; }));
-    }
 
     json::Object release(std::string version = next) const {
         const std::string signature = base64(maintainer.sign(package, "timestamp:1\tversion:" + version));
@@ -342,7 +338,7 @@ TEST_CASE("a newer launcher that the player has installed by hand is what a rest
 
     install_by_hand("0.0.1");
     REQUIRE(it.outcome() == "ready");
-    it.thread.stop();                                        // it had no time to notice
+    it.thread.stop();                                         // it had no time to notice
     install_by_hand(next);
     CHECK(it.updates->install_staged_update(install));
     CHECK_FALSE(std::filesystem::exists(it.kept / "package.exe"));

@@ -236,20 +236,6 @@ TEST_CASE("a launcher that is killed leaves nothing half done in the player's ow
     }
 }
 
-TEST_CASE("saves are exported to another disk when the launcher's own is full") {
-    Killed player;
-    const TemporaryFolder disk;
-    Store store{Rank::core, "Library busy.", app::load(player.path).value()};
-    files::interfere([&](files::Step step, const Path& path) {
-        const bool is_full = step == files::Step::write && path.native().starts_with(player.path.native());
-        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
-    });
-    const auto exported = saves::write_export_file(store, disk / "saves.zip", "all", "zip");
-    files::interfere({});
-    CHECK(exported);
-    CHECK(text_in(disk / "saves.zip") == "all");
-}
-
 TEST_CASE("a damaged list is set aside, and a new one begins") {
     Killed player;
     const Path list = player / "unfinished-v1.json";

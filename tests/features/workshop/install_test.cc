@@ -198,16 +198,13 @@ TEST_CASE("what the store sends in place of the reviewed archive never goes live
 TEST_CASE("nothing is downloaded while the player's settings pause it, and he is told") {
     Home home;
     const Pack pack = home.publish(1, Sails::archive("striped"));
-    const auto set_offline = [&](bool offline) {
-        REQUIRE((*home.store.lock())->preferences->change([&](auto& next) { next.settings.offline = offline; }));
-    };
-    set_offline(true);
+    home.set_offline(true);
     CHECK(home.install(pack) == "! Workshop downloads are paused by your launcher settings.");
     CHECK(!std::filesystem::exists(home.folder / "workshop-subscriptions-v1.lock"));
-    set_offline(false);
+    home.set_offline(false);
 
     home.service.script("GET " + home.address(pack), [&](const support::Asked&) {
-        set_offline(true);
+        home.set_offline(true);
         return Reply{.body = Sails::archive("striped")};
     });
     CHECK(home.install(pack) == unfinished);

@@ -18,7 +18,7 @@ struct Sails {
 
     TemporaryFolder kept;
     support::LocalService service{{.folder = kept.path}};
-    std::vector<mod_folder::Pack> versions;                     // the newest first
+    std::vector<mod_folder::Pack> versions;                   // the newest first
 
     Sails() {
         for (const std::string action : {"GET workshop-subscription", "GET workshop-rollback-release",

@@ -1,12 +1,12 @@
 import {signal, useSignal, type Signal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
 import {openCapture, Preview} from '../../captures/captures';
+import {firstClip} from '../../captures/clips';
 import {chosen, clipTagOf, personOf, sendClip} from '../../chat/talk';
 import {Refusal} from '../../core/api';
 import type {Audience, Capture, VideoDetails} from '../../core/records';
 import {watch} from '../../core/watch';
 import {position} from '../../core/words';
-import {firstClip} from '../../library/clips';
 import * as profile from '../../library/own-profile';
 import {Button} from '../../parts/button';
 import {Choice, Field, Progress, Tick} from '../../parts/controls';

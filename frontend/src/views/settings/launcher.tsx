@@ -11,7 +11,7 @@ import {MarkedText} from '../../parts/marked-text';
 import {quit, restartToUpdate} from '../../session/quit';
 
 /// Where the launcher cannot write its own program, or knows nobody whose versions count.
-const isUnavailable = ({error, errorCode}: LauncherUpdate) => !!error && errorCode === 'no_updater';
+const isUnavailable = ({errorCode}: LauncherUpdate) => errorCode === 'no_updater';
 const reason = 'Whoever installed Tolvu here updates it: you may not change its folder, or it was built without a key '
     + 'for updates.';
 

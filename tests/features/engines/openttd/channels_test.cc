@@ -129,7 +129,7 @@ TEST_CASE("killed while Testing comes or goes, the next start has all of it or n
     TemporaryFolder kept_by_service;
     support::LocalService service{{.folder = kept_by_service.path, .releases = Player::sample_releases()}};
     REQUIRE(remove_testing(game.store));
-    REQUIRE((*game.store.lock())->preferences->change([](auto& now) { now.settings.offline = false; }));
+    game.set_offline(false);
     copy_folder(game.folder.path, data.path);
     step = 1;
     for (bool killed = true; killed; step += 90) {            // there are hundreds

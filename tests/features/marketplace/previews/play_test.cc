@@ -3,7 +3,6 @@
 #include "launch/tracking.h"
 #include "support/soon.h"
 #include "tester.h"
-#include <thread>
 
 using namespace previews;
 
