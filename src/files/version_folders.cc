@@ -1,0 +1,19 @@
+#include "files/version_folders.h"
+#include "files/guards.h"
+
+namespace files {
+
+VersionFolders version_folders(const Path& old_program, const Path& next_program) {
+    VersionFolders folders{old_program.parent_path(), next_program.parent_path()};
+    while (folders.old.has_filename() && folders.old.filename() == folders.next.filename())
+        folders = {folders.old.parent_path(), folders.next.parent_path()};
+    return folders;
+}
+
+Path place_in_next(const VersionFolders& folders, const Path& place) {
+    const auto inside = path_inside(folders.old, place);
+    if (!inside) return place;
+    return inside->empty() ? folders.next : folders.next / *inside;
+}
+
+}
