@@ -7,6 +7,7 @@
 #include "files/look.h"
 #include <algorithm>
 #include <linux/magic.h>
+#include <ranges>
 #include <sys/vfs.h>
 
 namespace files {
@@ -159,7 +160,7 @@ Result<std::vector<std::string>> parse_launch_arguments(std::string_view text) {
 
 Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path) {
     const auto parts = components(path.native());
-    for (auto& [old, replacement] : roots) {
+    for (auto& [old, replacement] : std::views::reverse(roots)) {            // what lies in a folder comes after it
         const auto leading = components(old);
         if (path.is_absolute() != old.starts_with('/') || std::ranges::mismatch(parts, leading).in2 != leading.end())
             continue;

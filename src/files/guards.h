@@ -19,7 +19,8 @@ Result<Executable> validate_windows_executable(const Path& path);
 
 Result<std::vector<std::string>> parse_launch_arguments(std::string_view text);
 
-using RelocatedRoots = std::map<std::string, std::string>;    // old folder to the one that replaced it
+// An old folder to the one that replaced it. They may lie in one another: the deepest counts.
+using RelocatedRoots = std::map<std::string, std::string>;
 Path rebase_relocated_path(const RelocatedRoots& roots, const Path& path);
 
 // What follows the folder in a path that lies in it, as the two are written: empty for the folder itself.

@@ -13,7 +13,8 @@ TEST_CASE("a place of one version is found in the next, whose folders may have o
              {"boats.exe", "bin/boats.exe", "saves/1", "bin/saves/1"},
              {"bin/boats.exe", "boats.exe", "bin/saves/1", "saves/1"},
              {"bin/boats.exe", "boats.exe", "saves/1", "saves/1"}}) {
-        CAPTURE(old_program, next_program);
+        CAPTURE(old_program);
+        CAPTURE(next_program);
         CHECK(files::place_in_next(files::version_folders(old_program, next_program), place) == files::Path(there));
     }
 }

@@ -8,6 +8,7 @@
 #include "files/installed_files.h"
 #include "library/document.h"
 #include "library/installation.h"
+#include "library/relocation.h"
 #include "library/slot_owner.h"
 #include "storage/busy.h"
 #include "storage/go_live.h"
@@ -135,19 +136,26 @@ const InstalledVersion* last_version(const library::Entry* entry, const library:
 // replaces, and from where the game was before it left the library.
 Result<Carried> carry_over(const library::Entry* entry, const library::UninstalledGame* uninstalled,
                            const GameFiles& staged, const InstalledVersion& next, const archive::Progress& progress) {
-    const bool replaces = entry && library::version_to_replace(*entry);
+    const auto* replaced = entry ? library::version_to_replace(*entry) : nullptr;
     std::vector<GameFiles> copies;
-    if (replaces) copies = replaced_copies(*entry, next);
+    if (replaced) copies = replaced_copies(*entry, next);
     if (uninstalled) {
+        const auto* left_last = library::version_to_replace(uninstalled->entry);
+        const auto* last = replaced ? replaced : left_last;
+        const auto is_from_before_backup = [&](const InstalledVersion& version) {
+            return version.restored_at < last->restored_at;
+        };
         for (GameFiles& copy : replaced_copies(uninstalled->entry, next)) {
-            copy.only_adds = replaces;                        // he has played since, or brought back a backup
+            copy.only_adds = replaced;                        // he has played since, or brought back a backup
             copy.may_stay = true;                             // nothing there keeps him from the game
             copy.keeps_changed = true;
+            copy.keeps_apart = is_from_before_backup(*left_last);
             copies.push_back(copy);
         }
         for (const InstalledVersion& left : uninstalled->left_behind)
             copies.push_back({.root = left.root, .executable = left.executable, .files = left.files,
-                              .only_adds = true, .may_stay = true, .keeps_changed = true});
+                              .only_adds = true, .may_stay = true, .keeps_changed = true,
+                              .keeps_apart = is_from_before_backup(left)});
     }
     return carry_user_files(copies, staged, progress);
 }
@@ -216,7 +224,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
         for (auto* old : library::recorded_versions(*uninstalled))
             leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
-    if (last) library::take_saves_along(TRY(run.store.lock())->data_folder, last->root, root);
+    if (last) library::take_saves_along(TRY(run.store.lock())->data_folder, library::folders_of_next(*last, version));
 
     auto listed = TRY(storage::Unfinished::list(run.store, std::move(leftovers), run.stop));
     // Many files take a while, so the library is free meanwhile: who plays now is seen here, and who begins now, there.

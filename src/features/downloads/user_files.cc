@@ -5,6 +5,7 @@
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/known_paths.h"
+#include "files/version_folders.h"
 #include "mod_folder/own_files.h"
 #include "mod_folder/pack_slot.h"
 #include <algorithm>
@@ -33,17 +34,17 @@ auto still_in_use(const Path& file, const char* code = "") {
                 code);
 }
 
-Path below(const Path& root, const Path& path) {
-    const Path relative = path.lexically_relative(root);
-    return relative.empty() || *relative.begin() == ".." ? Path() : relative;
+// Settings and saves in any game. In the other forms of settings also whole games and mods are written.
+bool is_always_the_players(const Path& path) {
+    return is_one_of(ascii_lower(path.extension().native()), {".ini", ".cfg", ".sav"}) ||
+           same_ignoring_ascii_case(path.filename().native(), "scores.dat");
 }
 
 }
 
 bool is_settings_file(const Path& path) {
-    const std::string extension = ascii_lower(path.extension().native());
-    return is_one_of(extension, {".ini", ".cfg", ".yml", ".sav", ".json", ".conf", ".toml", ".yaml", ".json5",
-                                 ".jsonc"});
+    return is_always_the_players(path) || is_one_of(ascii_lower(path.extension().native()),
+                                                    {".yml", ".json", ".conf", ".toml", ".yaml", ".json5", ".jsonc"});
 }
 
 bool lies_ahead(std::filesystem::file_time_type date) {
@@ -78,62 +79,155 @@ struct Selection : Carried {
     }
 };
 
+// Where its program lies below it.
+Path program_in(const GameFiles& version) {
+    return files::path_inside(version.root, version.executable).value_or(Path());
+}
+
+// The folders in which the player has something by now, but for the program's and those above it: everybody has files
+// there.
+class OwnFolders {
+public:
+    OwnFolders(const std::map<Path, Found>& files, const GameFiles& next) : program(program_in(next).parent_path()) {
+        for (auto& [target, file] : files)
+            if (const Path folder = target.parent_path(); !is_shared(folder)) folders.insert(folder);
+    }
+
+    // Whether it would come into one of them, or they lie in its own.
+    bool has(const Path& target) const {
+        const Path own = target.parent_path();
+        if (is_shared(own)) return false;
+        const auto below = folders.lower_bound(own);
+        if (below != folders.end() && files::path_inside(own, *below)) return true;
+        for (Path folder = own; !is_shared(folder); folder = folder.parent_path())
+            if (folders.contains(folder)) return true;
+        return false;
+    }
+
+private:
+    bool is_shared(const Path& folder) const { return files::path_inside(folder, program).has_value(); }
+
+    Path program;
+    std::set<Path> folders;
+};
+
+// An old version whose files are looked at, and the next one.
+struct Step {
+    Step(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, const Selection& selection)
+        : old(old), next(next), is_first(selection.from.empty()),
+          folders(files::version_folders(program_in(old), program_in(next))), names(names), brought(old.files) {
+        for (const OwnedFile& file : old.files) packaged[brought.spelled(file.path)] = &file;
+        if (old.keeps_apart) own_folders.emplace(selection.files, next);
+    }
+
+    // The file as its package brought it. A game may have written it anew in another spelling.
+    const OwnedFile* find_packaged(std::string_view name) const {
+        const auto found = packaged.find(brought.spelled(name));
+        return found == packaged.end() ? nullptr : found->second;
+    }
+    // An emulator took an update of its own, or somebody patched the game.
+    bool has_other_program() const {
+        const OwnedFile* program = find_packaged(program_in(old).native());
+        const auto digest = program ? files::sha256_of_program(old.executable) : fail("");
+        return digest && *digest != program->sha256;
+    }
+
+    const GameFiles &old, &next;
+    const bool is_first;                                      // what the player has now
+    const files::VersionFolders folders;
+    const files::KnownPaths& names;                           // in the next version
+    const files::KnownPaths brought;
+    std::map<std::string, const OwnedFile*> packaged;
+    std::optional<OwnFolders> own_folders;
+};
+
+enum class Whose {
+    nobodys,                                                  // the next version brings its own, or needs none
+    players,
+    settings,                                                 // came with the game, and the player changed them
+    replaced,                                                 // so did this, but the next version's counts
+    unreadable,
+};
+
+Result<Whose> whose(const Step& step, const Path& file, const std::string& name, const archive::Progress& progress) {
+    if (name.starts_with(files::own_file_prefix) || mod_folder::is_repair_backup(file)) return Whose::nobodys;
+    const OwnedFile* packaged = step.find_packaged(name);
+    const bool is_settings = is_settings_file(file);
+    if (packaged && !is_settings && !step.old.keeps_changed) return Whose::nobodys;
+    // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be mods
+    // that nobody can remove. It may look for receipts, so it is asked only now.
+    if (!step.is_first && mod_folder::is_own_file(file)) return Whose::nobodys;
+    if (!packaged) return Whose::players;
+
+    const auto go_on = [&](std::uint64_t) { return progress ? progress(0, 0) : Result<>(); };
+    const auto digest = files::sha256_file(file, go_on);
+    TRY(go_on(0));
+    if (digest == packaged->sha256) return Whose::nobodys;
+    if (!is_settings) return digest ? Whose::replaced : Whose::nobodys;
+    if (!digest && !step.old.may_stay) return still_in_use(name);
+    if (!digest) return Whose::unreadable;
+    // Emulators keep their lists of games in such forms: those of another program are no settings of this one.
+    return is_always_the_players(file) || !step.has_other_program() ? Whose::settings : Whose::replaced;
+}
+
+// Its place below the next version.
+Path place_of(const Step& step, const std::string& path, const std::string& name, Whose whose) {
+    if (whose == Whose::replaced)
+        return program_in(step.next).parent_path() / replaced_files / step.old.root.filename() /
+               (name + replaced_ending);
+    return step.names.spelled(files::place_in_next(step.folders, path).native());
+}
+
+// Whether the next version's own file stays there, or what the player has there is another whole.
+bool is_taken(const Step& step, const Path& target, const Found& file, Whose whose) {
+    if (step.own_folders && step.own_folders->has(target)) return true;
+    if (whose == Whose::settings) return false;
+    const files::Kind kind = files::kind_of(step.next.root / target);
+    if (kind == files::Kind::missing) return false;
+    return kind != files::Kind::file || step.old.only_adds || !is_always_the_players(file.path);
+}
+
+// Of what several versions have for one place, the newest counts.
+void take(const Step& step, const Path& target, const Found& file, Whose whose, Selection& selection) {
+    if (whose == Whose::replaced) { selection.files.try_emplace(target, file); return; }
+    if (target == step.next.version_note) return;
+    const bool only_adds = step.old.only_adds;
+    if (is_taken(step, target, file, whose)) {
+        if (only_adds) selection.is_whole = false;
+        return;
+    }
+    const auto [other, is_new] = selection.files.try_emplace(target, file);
+    Found& taken = other->second;
+    if (is_new || (taken.bytes == file.bytes && taken.modified == file.modified)) return;
+    if (only_adds) selection.is_whole = selection.is_whole && whose == Whose::settings;
+    else if (taken.counts < file.counts) taken = file;
+}
+
+// What may stay comes by its parts, as they lie in the game. The launcher's mods and its records of them are one.
+std::string part_of(const Step& step, const Path& file, const std::string& path, Whose whose) {
+    if (whose == Whose::replaced) return replaced_files;      // without room, it stays in the old folder
+    if (step.is_first && mod_folder::is_own_file(file)) return "";           // other versions have none now
+    return *files::path_inside(step.folders.old, path).value_or(path).begin();
+}
+
 Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, Selection& selection,
                 const archive::Progress& progress) {
-    const files::KnownPaths brought(old.files);               // a game may write them anew in another spelling
-    std::map<std::string, const OwnedFile*> packaged;
-    for (const OwnedFile& file : old.files) packaged[brought.spelled(file.path)] = &file;
-    const Path old_folder = old.executable.parent_path(), new_folder = below(next.root, next.executable.parent_path());
-    const bool is_first = selection.from.empty();
+    const Step step(old, next, names, selection);
     auto listing = TRY(list_files(old.root, old.may_stay));
     const InstalledListing& found = selection.from.emplace_back(old.root, std::move(listing), old.may_stay).found;
     selection.is_whole = selection.is_whole && found.others.empty();
     for (const InstalledFile& listed : found.files) {
-        // Where a date tells nothing, what he plays now wins over what he has elsewhere.
-        const Date counts = !lies_ahead(listed.modified) ? listed.modified : is_first ? Date::max() : Date::min();
-        Found file{old.root / listed.path, listed.bytes, listed.modified, counts, old.may_stay};
+        const Path path = old.root / listed.path;
         std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
-        if (name.starts_with(files::own_file_prefix) || mod_folder::is_repair_backup(file.path)) continue;
-        const auto recorded = packaged.find(brought.spelled(name));
-        const bool is_packaged = recorded != packaged.end();
-        const bool is_replaced = is_packaged && !is_settings_file(file.path);         // the new version brings its own
-        if (is_replaced && !old.keeps_changed) continue;
-        // Mods that the launcher installed and what it remembers of them are one whole: parts of two versions would be
-        // mods that nobody can remove. It may look for receipts, so it is asked only now.
-        if (!is_first && mod_folder::is_own_file(file.path)) continue;
-        if (is_packaged) {
-            const auto go_on = [&](std::uint64_t) { return progress ? progress(0, 0) : Result<>(); };
-            auto digest = files::sha256_file(file.path, go_on);
-            TRY(go_on(0));
-            if (!digest && !is_replaced && !old.may_stay) return still_in_use(name);
-            if (!digest && !is_replaced) selection.is_whole = false;
-            if (!digest || *digest == recorded->second->sha256) continue;
-        }
-        if (is_replaced) {
-            file.part = replaced_files;                       // without room, it stays in the old folder
-            file.may_stay = true;
-            const Path aside = new_folder / replaced_files / old.root.filename();
-            selection.files.try_emplace(aside / (name + replaced_ending), file);
-            continue;
-        }
-
-        // What lay beside the program lies beside it again.
-        const Path beside = below(old_folder, file.path);
-        const bool is_own = is_first && old.may_stay && mod_folder::is_own_file(file.path);    // others have none now
-        if (old.may_stay && !is_own) file.part = *(beside.empty() ? Path(listed.path) : beside).begin();
-        const Path target = names.spelled(beside.empty() ? listed.path
-                                                         : (new_folder / beside).lexically_normal().native());
-        if (target == next.version_note) continue;
-        if (!is_packaged && files::kind_of(next.root / target) != files::Kind::missing) {
-            if (old.only_adds) selection.is_whole = false;
-            continue;                                         // the new version's file wins
-        }
-        const auto [other, is_new] = selection.files.try_emplace(target, file);
-        Found& taken = other->second;
-        if (is_new || (taken.bytes == file.bytes && taken.modified == file.modified)) continue;
-        if (old.only_adds) selection.is_whole = selection.is_whole && is_packaged;
-        else if (taken.counts < file.counts) taken = file;
+        const Whose owner = TRY(whose(step, path, name, progress));
+        if (owner == Whose::unreadable) selection.is_whole = false;
+        if (owner == Whose::nobodys || owner == Whose::unreadable) continue;
+        // Where a date tells nothing, what he plays now wins over what he has elsewhere.
+        const Date counts = !lies_ahead(listed.modified) ? listed.modified : step.is_first ? Date::max() : Date::min();
+        Found file{path, listed.bytes, listed.modified, counts, old.may_stay || owner == Whose::replaced};
+        if (file.may_stay) file.part = part_of(step, path, listed.path, owner);
+        take(step, place_of(step, listed.path, name, owner), file, owner, selection);
     }
     return {};
 }

@@ -12,6 +12,7 @@ struct GameFiles {
     bool only_adds = false;                                   // what the versions before it have stays, older or not
     bool may_stay = false;                                    // what cannot be copied is left there, and refuses nothing
     bool keeps_changed = false;                               // files of the package too: nobody can go back to this copy
+    bool keeps_apart = false;                                 // nothing of it comes into a folder where he has files
     Path version_note = {};                                   // tells the game its release: an old one never replaces it
 };
 

@@ -65,11 +65,12 @@ Result<> follow_played_version(Entry& entry, const InstalledVersion* replaced,
                                std::span<const InstalledVersion> earlier) {
     const InstalledVersion& current = installation(entry)->current;
     files::RelocatedRoots folders;
-    if (replaced) folders[replaced->root] = current.root;
-    for (auto& version : earlier) if (is_same_version(version, current)) folders[version.root] = current.root;
+    if (replaced) folders = folders_of_next(*replaced, current);
+    for (auto& version : earlier)
+        if (is_same_version(version, current)) folders.merge(folders_of_next(version, current));
     const auto folder = entry.now.working_directory;
     follow_files(entry, std::move(folders));
-    entry.relocated_roots.erase(current.root);
+    std::erase_if(entry.relocated_roots, [&](auto& root) { return files::path_inside(current.root, root.first); });
     if (entry.now.working_directory != folder && files::make_folders(*entry.now.working_directory))
         return fail("Could not retain the custom working folder in the new version.");
     return {};
@@ -141,6 +142,8 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         // Its launch profiles outlived the uninstall, and a program of the player's own that took its place since.
         entry.relocated_roots = left->entry.relocated_roots;
         entry.left_by_repairs = left->entry.left_by_repairs;
+        auto& current = entry.now.managed->current;
+        if (!current.restored_at) current.restored_at = version_to_replace(left->entry)->restored_at;
         if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));
     }

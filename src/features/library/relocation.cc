@@ -1,5 +1,6 @@
 #include "library/relocation.h"
 #include "base/text.h"
+#include "files/version_folders.h"
 #include <algorithm>
 
 namespace library {
@@ -40,6 +41,20 @@ std::string rebase_value(const std::string& value, const files::RelocatedRoots& 
     return drive + path;
 }
 
+}
+
+files::RelocatedRoots folders_of_next(const InstalledVersion& old, const InstalledVersion& next) {
+    const Path old_program = files::path_inside(old.root, old.executable).value_or(Path()),
+               next_program = files::path_inside(next.root, next.executable).value_or(Path());
+    const auto folders = files::version_folders(old_program, next_program);
+    const auto in = [](const Path& root, const Path& folder) { return folder.empty() ? root : root / folder; };
+    files::RelocatedRoots roots;
+    Path folder = old_program;
+    do {                                                      // each on the way, as any may change its name some day
+        folder = folder.parent_path();
+        roots[in(old.root, folder)] = in(next.root, files::place_in_next(folders, folder));
+    } while (!folder.empty());
+    return roots;
 }
 
 void follow_files(Entry& entry, files::RelocatedRoots new_folders) {

@@ -1,5 +1,4 @@
 #include "library/slot_owner.h"
-#include "files/guards.h"
 #include "store/state_files.h"
 
 namespace library {
@@ -31,10 +30,10 @@ void note_unsent(const Path& data_folder, bool has_unsent) {
     write_slot_owner(data_folder, owner);
 }
 
-void take_saves_along(const Path& data_folder, const Path& from, const Path& to) {
+void take_saves_along(const Path& data_folder, const files::RelocatedRoots& new_folders) {
     SlotOwner owner = read_slot_owner(data_folder);
     for (const Path& folder : std::set(owner.folders))
-        if (const auto inside = files::path_inside(from, folder)) owner.folders.insert(inside->empty() ? to : to / *inside);
+        owner.folders.insert(files::rebase_relocated_path(new_folders, folder));
     write_slot_owner(data_folder, owner);
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "files/files.h"
+#include "files/guards.h"
 #include "json/table.h"
 #include <set>
 
@@ -21,8 +21,8 @@ SlotOwner read_slot_owner(const Path& data_folder);
 void write_slot_owner(const Path& data_folder, const SlotOwner& owner);
 void note_unsent(const Path& data_folder, bool has_unsent);
 
-// A new copy of the game in `to` got all that the player has in the one in `from`. Told before the library turns to it;
-// when that never happens, nothing is lost.
-void take_saves_along(const Path& data_folder, const Path& from, const Path& to);
+// A new copy of the game got all that the player has in the old one, whose folders are given with the new ones. Told
+// before the library turns to it; when that never happens, nothing is lost.
+void take_saves_along(const Path& data_folder, const files::RelocatedRoots& new_folders);
 
 }

@@ -174,7 +174,7 @@ Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, co
         TRY(files::check_library_folder(plan.game_folder));
         if (files::make_folders(plan.game_folder)) return fail("Could not open the destination game folder.");
         TRY(files::validate_local_folder(plan.game_folder));
-        for (auto& [old, present] : new_folders) library::take_saves_along(core.data_folder, old, present);
+        library::take_saves_along(core.data_folder, {new_folders.begin(), new_folders.end()});
         moved = *entry;
         return library::relocate(moved, new_folders);
     };

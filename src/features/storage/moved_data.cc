@@ -68,7 +68,7 @@ void follow_moved_libraries(Core& core) {
     add_games(moved, core, *core.library->stored);
     if (core.library->uninstalled) add_games(moved, core, **core.library->uninstalled);
     if (moved.games.empty()) return;
-    for (auto& [old, present] : moved.libraries) library::take_saves_along(core.data_folder, old, present);
+    library::take_saves_along(core.data_folder, moved.libraries);
     follow_moved_folder(core.storage->leftovers, moved.libraries);
     core.storage->neighbours.follow_moved_folders(core, moved.libraries);
     // What tells of the move comes last: so a start that was broken off is made up for.

@@ -17,7 +17,8 @@ void update(Keeper& player) {
     const auto asset = *std::get<json::Array>(*release.find("assets"))[0].find("id")->whole();
     player("queue_install", fmt::format(R"({{"gameId":"paper-boats","assetId":{}}})", asset));
     player.wait_for([](const json::Value& now) {
-        return *now.find<json::Array>("entries")->at(0).find<std::string>("versionLabel") == "v1.1.0";
+        const auto* games = now.find<json::Array>("entries");
+        return !games->empty() && *games->at(0).find<std::string>("versionLabel") == "v1.1.0";
     });
 }
 
@@ -101,16 +102,26 @@ TEST_CASE("a backup that is restored after an uninstall counts, and the newer sa
     if (!player.has_sample) return;
     const fs::path first = player.current();
     write_text(first / "boats.sav", "9");
+    fs::create_directory(first / "world");
+    write_text(first / "world/index.dat", "day 1");
     REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
     write_text(first / "boats.sav", "12");
     write_text(first / "evening.sav", "20");
+    write_text(first / "world/region9.dat", "day 9");
     const std::string game = R"({"gameId":"paper-boats"})", told = R"("earlierFiles":")" + first.native();
     CHECK(player("uninstall_game", game).starts_with("\"Removed"));
     CHECK(player.restore(player.backup).starts_with("\"Restored"));
     CHECK(player("game_library_storage", game).contains(told));
-    update(player);
+    SUBCASE("updated") { update(player); }
+    SUBCASE("installed anew, then repaired") {
+        CHECK(player("uninstall_game", game).starts_with("\"Removed"));
+        update(player);
+        repair(player);
+    }
     CHECK(save_in(player.current()) == "9");
     CHECK(text_in(player.current() / "evening.sav") == "20");
+    CHECK(text_in(player.current() / "world/index.dat") == "day 1");
+    CHECK_FALSE(fs::exists(player.current() / "world/region9.dat"));         // two worlds in one would be none
     CHECK(save_in(first) == "12");
     CHECK(player("game_library_storage", game).contains(told));
 }

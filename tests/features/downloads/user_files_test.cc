@@ -66,7 +66,7 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
 
     CHECK(carry({old.files()}, next.files()) == true);
     for (auto& [path, content] : std::map<std::string, std::string>{{"bin/Saves/1.sav", "deep"},
-                                                                    {"bin/Saves/Auto.sav", "2"},
+                                                                    {"bin/Saves/Auto.sav", "deeper"},
                                                                     {"bin/Saves/auto.sav", "-"},
                                                                     {"bin/keys.cfg/default", "2"},
                                                                     {"bin/Saves/readme", "2"},
@@ -209,16 +209,82 @@ TEST_CASE("an update waits for the player where he has very much, a game that he
     CHECK(next.read("1.sav") == "deep");
 }
 
-TEST_CASE("files beside the program stay beside it, and others where they were") {
+TEST_CASE("what lies in the game's folder lies in it again, and the rest where it was") {
+    for (const std::string program : {"Game.exe", "bin/Game.exe"}) {
+        TemporaryFolder folder;
+        Version old(folder / "old", "Game-1/" + program, {{"Game-1/" + program, "1"}});
+        Version next(folder / "new", "Game-2/" + program, {{"Game-2/" + program, "2"}});
+        old.write("Game-1/save", "a");
+        old.write("shots/1.png", "b");
+        CHECK(carry({old.files()}, next.files()) == true);
+        CHECK(next.read("Game-2/save") == "a");
+        CHECK(next.read("shots/1.png") == "b");
+        CHECK(next.read("Game-1/save") == "-");
+    }
+}
+
+TEST_CASE("settings and saves stay the player's when a version brings such files for the first time") {
     TemporaryFolder folder;
-    Version old(folder / "old", "Game-1/Game.exe", {{"Game-1/Game.exe", "1"}});
-    Version next(folder / "new", "Game-2/Game.exe", {{"Game-2/Game.exe", "2"}});
-    old.write("Game-1/save", "a");
-    old.write("shots/1.png", "b");
+    Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"scores.dat", ""}});
+    Version next(folder / "new", "Game.exe",
+                 {{"Game.exe", "2"}, {"settings.ini", "2"}, {"boats.sav", "2"}, {"levels.json", "2"}, {"scores.dat", ""}});
+    for (const char* name : {"settings.ini", "boats.sav", "levels.json", "scores.dat"}) old.write(name, "mine");
+    GameFiles files = old.files();
+    SUBCASE("what he has now") {}
+    SUBCASE("what he had before") { files.only_adds = true; }
+    CHECK(carry({files}, next.files()) == !files.only_adds);
+    CHECK(next.read("settings.ini") == (files.only_adds ? "2" : "mine"));
+    CHECK(next.read("boats.sav") == (files.only_adds ? "2" : "mine"));
+    CHECK(next.read("levels.json") == "2");
+    CHECK(next.read("scores.dat") == "mine");
+}
+
+TEST_CASE("a list of games that an emulator's own update brought does not outlive it") {
+    TemporaryFolder folder;
+    const auto version = [&](const std::string& number) {
+        return Version(folder / number, "Game.exe",
+                       {{"Game.exe", number}, {"resources/games.yaml", number}, {"keys.ini", "plain"}});
+    };
+    Version old = version("1"), next = version("2");
+    old.write("resources/games.yaml", "changed");
+    old.write("keys.ini", "mine");
+    bool is_updated = false;
+    SUBCASE("changed by the player") {}
+    SUBCASE("changed by an update") {
+        old.write("Game.exe", "1.1");
+        is_updated = true;
+    }
     CHECK(carry({old.files()}, next.files()) == true);
-    CHECK(next.read("Game-2/save") == "a");
-    CHECK(next.read("shots/1.png") == "b");
-    CHECK(next.read("Game-1/save") == "-");
+    CHECK(next.read("resources/games.yaml") == (is_updated ? "2" : "changed"));
+    CHECK(next.read("repair-backups/1/resources/games.yaml.tolvu-backup") == (is_updated ? "changed" : "-"));
+    CHECK(next.read("keys.ini") == "mine");
+}
+
+TEST_CASE("files from before a restored backup never mix with it in one folder") {
+    TemporaryFolder folder;
+    Version restored(folder / "restored", "Game-1/bin/Game.exe", {{"Game-1/bin/Game.exe", "1"}}),
+        left(folder / "left", "Game-1/bin/Game.exe", {{"Game-1/bin/Game.exe", "1"}}),
+        next(folder / "new", "Game-2/bin/Game.exe", {{"Game-2/bin/Game.exe", "2"}});
+    restored.write("Game-1/worlds/one/index.dat", "day 1");
+    restored.write("Game-1/saves/deep/1.sav", "day 1");
+    restored.write("Game-1/first.png", "day 1");
+    for (const char* name : {"worlds/one/region9.dat", "worlds/one/deeper/2.dat", "worlds/two/index.dat", "saves/2.sav",
+                             "second.png", "bin/log.txt"})
+        left.write(std::string("Game-1/") + name, "day 9");
+    GameFiles files = left.files();
+    files.only_adds = files.may_stay = files.keeps_apart = true;
+    CHECK(carry({restored.files(), files}, next.files()) == false);
+    for (auto& [name, content] : std::map<std::string, std::string>{{"worlds/one/index.dat", "day 1"},
+                                                                    {"worlds/one/region9.dat", "-"},
+                                                                    {"worlds/one/deeper/2.dat", "-"},
+                                                                    {"worlds/two/index.dat", "day 9"},
+                                                                    {"saves/deep/1.sav", "day 1"},
+                                                                    {"saves/2.sav", "-"},
+                                                                    {"second.png", "day 9"},
+                                                                    {"bin/log.txt", "day 9"}}) {
+        CAPTURE(name);
+        CHECK(next.read("Game-2/" + name) == content);
+    }
 }
 
 TEST_CASE("a folder is taken over only when it has the reviewed package") {

@@ -20,11 +20,11 @@ struct Installed : TemporaryFolder {
     InstalledVersion version(std::uint64_t release, std::string_view content = {}) const {
         const Path root = path / "games" / game / fmt::format("release-{}", release);
         InstalledVersion version{.root = root,
-                                 .executable = root / "bin" / "Game.exe",
+                                 .executable = root / fmt::format("Game-{}/bin/Game.exe", release),
                                  .version = fmt::format("v{}", release),
                                  .release_id = release};
         write_program(version.executable, fmt::format("{}{}", release, content));
-        version.files = {{"BIN/game.exe", files::sha256_file(version.executable).value(), 1}};
+        version.files = {{fmt::format("game-{}/BIN/game.exe", release), files::sha256_file(version.executable).value(), 1}};
         return version;
     }
     std::string install(std::uint64_t release, std::uint64_t restored_at = 0) {
@@ -88,18 +88,25 @@ TEST_CASE("a new version takes over what the player set") {
 TEST_CASE("what names the played version's folder follows updates and the way back, as its files do") {
     Installed library;
     CHECK(library.install(1) == "");
-    const Path saves = library.version(1).root / "saves";
+    std::string place;                                        // also in a folder that bears the version
+    SUBCASE("beside the game") { place = "saves"; }
+    SUBCASE("in the game") { place = "Game-{}/saves"; }
+    SUBCASE("beside its program") { place = "Game-{}/bin/saves"; }
+    const auto saves_of = [&](std::uint64_t release) {
+        return library.version(release).root / fmt::format(fmt::runtime(place), release);
+    };
+    const Path saves = saves_of(1);
     std::filesystem::create_directories(saves);
     CHECK(save_launch_options(*library.state, game, "-savedir=" + saves.native(), ""));
     CHECK(set_working_directory(*library.state, game, saves));
     const auto follows = [&](std::uint64_t release) {
-        const Path now = library.version(release).root / "saves";
+        const Path now = saves_of(release);
         CHECK(library.entry().now.arguments[0] == "-savedir=" + now.native());
         CHECK(library.entry().now.working_directory == now);
         CHECK(std::filesystem::is_directory(now));
         CHECK(files::rebase_relocated_path(library.entry().relocated_roots, saves) == now);    // for launch profiles
         for (std::uint64_t other : {1, 2, 3})
-            CHECK(is_named(*library.state, library.version(other).root / "saves") == (other == release));
+            CHECK(is_named(*library.state, saves_of(other)) == (other == release));
     };
     CHECK(library.install(2) == "");
     follows(2);

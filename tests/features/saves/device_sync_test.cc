@@ -71,7 +71,7 @@ TEST_CASE("what was agreed on holds for the account that played last, and goes a
 
     save("earlier", 0, two);
     CHECK(agreed(robin, "earlier") == "");
-    library::take_saves_along(folder.path, folder / "game", folder / "moved");
+    library::take_saves_along(folder.path, {{folder / "game", folder / "moved"}});
     save("moved", 0, two);
     CHECK(agreed(robin, "moved") == "01");
     CHECK(agreed(robin, "game") == "01");

@@ -36,8 +36,8 @@ bool has_way(Path path) {
     return files::kind_of(path) == Kind::folder;
 }
 
-Result<Path> program_folder(const Installation& installed) {
-    return TRY(files::archive_entry_path(program_path(installed.files, installed.recipe))).parent_path();
+Result<Path> program_in(const Installation& installed) {
+    return files::archive_entry_path(program_path(installed.files, installed.recipe));
 }
 
 // What it holds, if it is a save that the player made or changed.
@@ -78,8 +78,7 @@ bool is_save(const Path& file) {
 }
 
 std::string destination_of(const SaveRoad& road, const Path& save) {
-    const auto inside = files::path_inside(road.before, save);
-    return road.names.spelled((inside ? road.now / *inside : save).native());
+    return road.names.spelled(files::place_in_next(road.folders, save).native());
 }
 
 Result<SaveState> state_of(const SaveRoad& road, const std::string& destination, const files::GoOn& go_on) {
@@ -111,8 +110,7 @@ Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, c
                   .to = preview / files_folder,
                   .earlier = std::move(earlier.installation),
                   .newer = std::move(newer)};
-    road.before = TRY(program_folder(road.earlier));
-    road.now = TRY(program_folder(road.newer));
+    road.folders = files::version_folders(TRY(program_in(road.earlier)), TRY(program_in(road.newer)));
     road.names = TRY(names_in(road.to));
     for (auto& file : road.newer.files) road.names.add(file.path);
     return road;

@@ -1,5 +1,6 @@
 #pragma once
 #include "files/known_paths.h"
+#include "files/version_folders.h"
 #include "marketplace/previews/records.h"
 
 // Which of the files that an earlier preview has are the player's saves, and where a newer one looks for them.
@@ -9,7 +10,7 @@ namespace previews {
 struct SaveRoad {
     Path from, to;                                            // their files
     Installation earlier, newer;
-    Path before, now;                                         // where they have their programs
+    files::VersionFolders folders;                            // in which both have the same
     files::KnownPaths names;                                  // what lies in the newer one, then what it came with
 };
 Result<SaveRoad> open_save_road(const Path& data_folder, const Target& target, const Release& source);
