@@ -166,9 +166,7 @@ Result<Access> check_access(JournalsLock& journals, PageCall& call, const std::s
 }
 
 Result<std::uint64_t> Leases::begin_check() {
-    auto now = TRY(slot.lock());
-    now->lease.reset();
-    return ++now->check;
+    return ++TRY(slot.lock())->check;
 }
 
 Result<> Leases::put(std::uint64_t check, std::optional<Lease> lease) {

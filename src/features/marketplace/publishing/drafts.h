@@ -4,7 +4,8 @@
 // Texts of listings that are kept on this computer while a creator writes them.
 namespace publishing {
 
-// The right to keep a draft, as the service confirmed it when the editor opened. There is one at a time.
+// The right to keep a draft, as the service confirmed it when the editor opened. There is one at a time, and it holds
+// until the service has answered about the next: what is written while that is away is kept, too.
 struct Lease {
     std::string id;
     DraftTarget target;
@@ -15,8 +16,9 @@ struct Lease {
 
 class Leases {
 public:
-    Result<std::uint64_t> begin_check();                      // its number; the lease before it is gone
-    Result<> put(std::uint64_t check, std::optional<Lease> lease);      // refused when a later check has begun
+    Result<std::uint64_t> begin_check();                      // its number
+    // What came of a check takes the lease's place. Refused when a later check has begun.
+    Result<> put(std::uint64_t check, std::optional<Lease> lease);
     // The lease, when it is this one and this caller's.
     Result<Lease> find(std::string_view id, const account::Caller& caller);
 

@@ -138,6 +138,22 @@ TEST_CASE("an editor that opens while another is asked for takes its place") {
     CHECK(writer.keep(writer.snapshot("Paper Boats")).find("savedAt"));
 }
 
+TEST_CASE("a text is kept while the service is away, also after a save and another look at the listing") {
+    Writer writer;
+    writer.open();
+    const std::string lease = writer.lease;
+    const std::string_view requests[] = {"GET /api/marketplace/account", "GET /api/marketplace/workspace"};
+    for (const auto request : requests)
+        writer.service.script(std::string(request), support::refusal(503, "away", "The service is away."));
+    CHECK(writer.send("Paper Boats", writer.new_key()) == json::Value("away"));
+    CHECK(writer.state() == "away");
+    writer.lease = lease;
+    CHECK(writer.keep(writer.snapshot("Paper Barges")).find("savedAt"));
+
+    for (const auto request : requests) writer.service.unscript(std::string(request));
+    CHECK(writer.kept_title() == "Paper Barges");
+}
+
 TEST_CASE("only whole drafts of a fitting size are kept, twelve for each account") {
     Writer writer;
     writer.open();
