@@ -197,6 +197,28 @@ test('nobody is told that a text is gone which is published at that moment', asy
     }
 });
 
+test('whoever thinks better of it while the service is slow keeps all that they wrote, then and since', async () => {
+    for (const area of [discussions, guides]) {
+        begin();
+        let isWanted = true;
+        const writeOn = () => {
+            isWanted = false;
+            type(area, 'new', 'One, two');
+        };
+        type(area, 'new', 'One');
+        const first = area.verbs.save ? saveDraft(area, 'new') : publish(area, 'new');
+        meanwhile(writeOn);
+        await Promise.all([first, throwAway(area, 'new', () => isWanted)]);
+        equal(textIn(area, 'new')!.fields.text, 'One, two');
+        if (!area.verbs.save) continue;
+
+        isWanted = true;
+        meanwhile(writeOn);                                   // while it is looked at
+        await throwAway(area, 'new', () => isWanted);
+        deepEqual([service.all.length, textIn(area, 'new')!.fields.text], [1, 'One, two']);
+    }
+});
+
 test('a change has arrived when it can be seen, whatever became of the answer', async () => {
     for (const draft of [true, false]) {
         begin({id: 'one', draft});
@@ -324,6 +346,12 @@ async function playHistory(seed: number) {
     const seen = new Set<string | undefined>(), asked = new Set<string>();
     /// What goes wrong within a request does not come out of it.
     const wrong: string[] = [], check = (holds: unknown, complaint: string) => void (holds || wrong.push(complaint));
+    const all: Promise<unknown>[] = [];
+    const guarded = (act: Promise<unknown>) => {
+        const done = act.catch(refused => check('code' in refused, `${refused}`));
+        all.push(done);
+        return done;
+    };
     const settle = (text: string) => text.split(/\s/).forEach(word => settled.add(word));
     const subject = (text: string) => text.split('.')[0];
     let words = 0, at = 'new';
@@ -362,10 +390,16 @@ async function playHistory(seed: number) {
             if (shown() && !textIn(area, at)) type(area, at, shown());
             return shown() && publish(area, at);
         },
-        throwAway() {
+        async throwAway() {
             see();
-            settle(shown());
-            return throwAway(area, at);
+            let isOpen = true;
+            const done = guarded(throwAway(area, at, () => {
+                if (isOpen) settle(shown());
+                return isOpen;
+            }));
+            if (draw(2)) return done;                         // the player waits, or thinks better of it
+            for (let turns = draw(4); turns > 0; --turns) await pause();
+            isOpen = false;
         },
         keepMine() {
             if (!isOutdated(area, id())) return;
@@ -397,16 +431,15 @@ async function playHistory(seed: number) {
             ++one.revision;
         },
     };
-    const all: Promise<unknown>[] = [], names = [...Object.keys(steps), 'type', 'type', 'publish'];
+    const names = [...Object.keys(steps), 'type', 'type', 'publish'];
     const play = async (name: string) => {
         story.push(`${name} ${at}`);
         const isHere = id() === 'new' || itemOf(area, id()) || ['open', 'restart', 'elsewhere'].includes(name);
         await (isHere && steps[name]());
     };
     for (let step = 0; step < 40; ++step) {
-        const name = pick(names), played = play(name).catch(refused => check('code' in refused, `${refused}`));
-        all.push(played);
-        if (name === 'throwAway') await played;               // its question stays open
+        const name = pick(names), played = guarded(play(name));
+        if (name === 'throwAway') await played;               // its question lies over the page
         for (let turns = draw(6); turns > 0; --turns) await pause();
     }
     await Promise.all(all);

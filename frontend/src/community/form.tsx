@@ -1,7 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import type {Refusal} from '../core/api';
-import {goInstead, path, place2} from '../core/route';
+import {goInstead, path, place2, prepareTurn} from '../core/route';
 import {atTimeOfDay, startOfDayIn} from '../core/words';
 import {gameOf} from '../library/games';
 import {Button} from '../parts/button';
@@ -141,22 +141,22 @@ export function Form(props: Props) {
     const refusal = useDraft(area, id, isDraft);
     useLayoutEffect(() => form.current!.querySelector<HTMLElement>('input, textarea')!.focus(), []);
 
-    /// Whoever has gone elsewhere meanwhile stays there.
     const finish = async () => {
-        const from = path.peek();
+        const turn = prepareTurn();
         if (!mine) keep({});
         const to = await (canChange ? sendText(area, id) : sendPost(props, place, values));
-        if (!to || path.peek() !== from) return;
-        if (place2.peek() === 'new' || isDraft) goInstead(to);
-        else history.back();
+        if (to) turn(() => (place2.peek() === 'new' || isDraft ? goInstead(to) : history.back()));
     };
 
     const isOld = isChange && isOutdated(area, id), isKept = !!mine || isDraft && isChange;
+    /// Nobody could take it back once it is there.
+    const isUnderWay = !!sent && !sent.isLost;
     const away = isChange && (!isDraft || isOld) ? 'Undo the changes' : 'Throw it away';
-    const discard = async () => {
+    const discard = async (isAsked: () => boolean) => {
+        const turn = prepareTurn();
         if (!canChange) forget(place);
-        else if (!await throwAway(area, id)) return tell('This is published by now, and stays.');
-        history.back();
+        else if (!await throwAway(area, id, isAsked)) return tell('This is published by now, and stays.');
+        if (isAsked()) turn(() => history.back());
     };
     const leave = () => (isKept ? confirm(`${away}?`, 'What you wrote here is gone then.', away, discard)
         : history.back());
@@ -171,7 +171,7 @@ export function Form(props: Props) {
             </fieldset>
             <footer class="buttons">
                 <Button kind="primary" act={finish}>{word}</Button>
-                <Button kind="quiet" onClick={leave}>{isKept ? `${away}…` : 'Cancel'}</Button>
+                <Button kind="quiet" disabled={isUnderWay} onClick={leave}>{isKept ? `${away}…` : 'Cancel'}</Button>
                 <small class={refusal && 'reason'} role="status">
                     {refusal || mine?.isSaved && 'Saved as a draft'}
                 </small>

@@ -3,7 +3,7 @@ import type {ComponentChildren} from 'preact';
 import {useLayoutEffect, useRef} from 'preact/hooks';
 import {Avatar} from '../chat/avatar';
 import {isByKeyboard} from '../core/keyboard';
-import {goInstead} from '../core/route';
+import {goInstead, prepareTurn} from '../core/route';
 import {ago, appointment, count, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {gameOf} from '../library/games';
@@ -61,8 +61,9 @@ export function Head({area, item}: Props) {
     const {verbs, words, list, page, keptIn} = area, {id, title, mine, kept} = item;
     const keep = (on: boolean) => change(area, on || !verbs.leave ? 'keep' : 'leave', {id, on});
     const remove = async () => {
+        const turn = prepareTurn();
         await change(area, 'remove', {id});
-        goInstead(list);
+        turn(() => goInstead(list));
     };
     const canRemove = mine && verbs.remove, canReport = !mine && verbs.report;
     return (

@@ -137,28 +137,33 @@ export function publish(area: Area, from: string): Promise<{id: string; isUnsent
     });
 }
 
+/// What has become of a text that was saved; nothing once it is gone.
+async function savedNow(area: Area, id: string): Promise<Item | undefined> {
+    await lookAtItem(area, id).catch((refusal: Refusal) => {
+        if (!isGone(refusal)) throw refusal;
+    });
+    return itemOf(area, id);
+}
+
 /// Takes away what the player wrote, and the draft that it has become. What others see by now stays, and so does what
-/// was written elsewhere and does not show here yet. Answers whether it is gone, or published by now.
-export function throwAway(area: Area, from: string): Promise<boolean> {
+/// was written elsewhere and does not show here yet. It may have to wait for a slow service: where the player does not
+/// want it any more by then, all stays. Answers false for what is published by now.
+export function throwAway(area: Area, from: string, isWanted = () => true): Promise<boolean> {
     const idNow = follow(area, from), shown = itemOf(area, idNow()), before = textAt(area, idNow());
     const isOnlyHere = shown && (!shown.draft || isOutdated(area, idNow()));
     return inTurn(area.name, async () => {
         const id = idNow(), one = textAt(area, id), known = one?.revision ?? shown?.revision;
-        if (before && !one) return false;
+        const isOut = !!before && !one, isSaved = !isOut && id !== 'new' && !isOnlyHere;
+        const saved = isSaved ? await savedNow(area, id) : undefined;
+        if (!isWanted()) return true;
+        if (isOut) return false;
         forget(placeOfText(area, id));
-        if (id === 'new' || isOnlyHere) return true;
-        if (idOf(area, 'new') === id) beginAnother(area);
-        try {
-            await lookAtItem(area, id);
-        } catch (refusal) {
-            if (isGone(refusal as Refusal)) return true;
-            throw refusal;
-        }
-        const {draft, revision} = itemOf(area, id)!;
-        if (!draft) return false;
-        if (known != null && revision! > known)
+        if (isSaved && idOf(area, 'new') === id) beginAnother(area);
+        if (!saved) return true;
+        if (!saved.draft) return false;
+        if (known != null && saved.revision! > known)
             throw new Refusal('The draft was saved anew meanwhile. Look at it first.');
-        await change(area, 'remove', {id, revision});
+        await change(area, 'remove', {id, revision: saved.revision});
         return true;
     });
 }

@@ -18,6 +18,12 @@ export const go = (to: string) => void (location.hash = to);
 /// "Back" then does not lead here again.
 export const goInstead = (to: string) => location.replace(`#${to}`);
 
+/// For what takes a while and turns the page then: whoever has gone elsewhere meanwhile stays there.
+export function prepareTurn() {
+    const from = page.peek();
+    return (turn: () => void) => void (page.peek() === from && turn());
+}
+
 /// How far each page was scrolled when the player left it, and on which of its sheets. Another one opens at the top.
 const scrolled = new Map<string, {sheet: string; top: number}>();
 

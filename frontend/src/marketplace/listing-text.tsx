@@ -218,7 +218,7 @@ export function ListingText() {
                 <footer>
                     <small role="status" class={keepRefusal.value ? 'reason' : ''}>{standing}</small>
                     {isNews && (
-                        <Button kind="quiet" onClick={() => confirm('Discard your changes?',
+                        <Button kind="quiet" disabled={isSaving.value} onClick={() => confirm('Discard your changes?',
                             listingId ? 'The listing stays as it was saved last.' : 'Nothing of it is left.', 'Discard',
                             dropText)}>Discard</Button>
                     )}

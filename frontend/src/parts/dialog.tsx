@@ -79,11 +79,12 @@ export function prepareClose() {
     return () => close(mine);
 }
 
-/// Does what a dialog is for, and then closes it.
-export const thenClose = (act: () => Promise<unknown>) => async () => {
-    const leave = prepareClose();
-    await act();
-    leave();
+/// Does what a dialog is for, and then closes it. What waits for something first learns whether the player has closed
+/// it since, and thought better of it.
+export const thenClose = (act: (isOpen: () => boolean) => Promise<unknown>) => async () => {
+    const mine = shown.peek();
+    await act(() => !!mine && open.peek().includes(mine));
+    close(mine);
 };
 
 /// Also shows what was refused. While a dialog is open nothing outside can be clicked, so that appears in it.
@@ -140,7 +141,9 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
 }
 
 /// Asks before something that cannot be taken back.
-export function confirm(title: string, text: ComponentChildren, word: string, act: () => Promise<unknown>) {
+export function confirm(
+    title: string, text: ComponentChildren, word: string, act: (isOpen: () => boolean) => Promise<unknown>,
+) {
     ask(title, (
         <>
             <p>{text}</p>

@@ -1,6 +1,6 @@
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
-import {go} from '../core/route';
+import {go, prepareTurn} from '../core/route';
 import {refresh} from '../core/state';
 import {Button} from '../parts/button';
 import {Field} from '../parts/controls';
@@ -9,12 +9,12 @@ import {ask, closeDialog, prepareClose} from '../parts/dialog';
 function AddGame() {
     const title = useSignal('');
     const choose = async () => {
-        const leave = prepareClose();
+        const leave = prepareClose(), turn = prepareTurn();
         const entry = await invoke('import_executable', {title: title.value});
         if (!entry) return;
         await refresh();
         leave();
-        go(`/game/${entry.gameId}`);
+        turn(() => go(`/game/${entry.gameId}`));
     };
     return (
         <>

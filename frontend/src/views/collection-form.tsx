@@ -1,7 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {Backlog, Collection, CollectionColour, CollectionRules} from '../core/records';
-import {go} from '../core/route';
+import {go, prepareTurn} from '../core/route';
 import {choose, collections, refresh} from '../core/state';
 import {projects, valuesOf, type Project} from '../library/catalogue';
 import {Button} from '../parts/button';
@@ -60,7 +60,7 @@ function CollectionForm({old, game}: {old?: Collection; game?: string}) {
     const color = useSignal<CollectionColour>(old?.color ?? 'violet');
     const rules = useSignal<CollectionRules | null>(old?.rules ?? null);
     const save = async () => {
-        const leave = prepareClose();
+        const leave = prepareClose(), turn = prepareTurn();
         check(name.value, rules.value, old);
         const what = {name: name.value, color: color.value};
         const {id} = old || rules.value
@@ -69,7 +69,7 @@ function CollectionForm({old, game}: {old?: Collection; game?: string}) {
         if (game) await choose(game, ({collections}) => ({collections: [...collections, id]}));
         else await refresh();
         leave();
-        if (!game) go(`/collection/${id}`);
+        if (!game) turn(() => go(`/collection/${id}`));
     };
     return (
         <form onSubmit={event => event.preventDefault()}>

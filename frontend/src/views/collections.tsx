@@ -3,7 +3,7 @@ import {useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {placed} from '../core/order';
 import type {Collection} from '../core/records';
-import {go, place2} from '../core/route';
+import {go, place2, prepareTurn} from '../core/route';
 import {choose, collections, saveSettings, settings} from '../core/state';
 import {count} from '../core/words';
 import {Cover} from '../cover/cover';
@@ -137,8 +137,9 @@ export function CollectionPage() {
     const chooseGames = () => ask(`Games of ${name}`, <ChooseGames collection={collection} />);
     const remove = () => confirm(
         `Delete ${name}?`, 'The games themselves stay as they are.', 'Delete', async () => {
+            const turn = prepareTurn();
             await invoke('delete_collection', {id});
-            go('/collections');
+            turn(() => go('/collections'));
         });
     return (
         <div class="page">

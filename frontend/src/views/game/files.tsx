@@ -4,7 +4,7 @@ import {useAnswer} from '../../core/answer';
 import {invoke} from '../../core/api';
 import {isFinished} from '../../core/job-status';
 import type {GameStorage, Integrity, MeasuredVersion, StorageLocation, UpdatePolicy} from '../../core/records';
-import {go} from '../../core/route';
+import {go, prepareTurn} from '../../core/route';
 import {changeRecord, downloads, entryOf, releases} from '../../core/state';
 import {count, joined, path, size} from '../../core/words';
 import {GreyUntil} from '../../game-parts/at-rest';
@@ -193,15 +193,19 @@ const whatGoesWith = (id: string) => ' Its play time, notes and tags go with it.
     + (hasCaptures(id) ? ' Its captures stay on the overlay’s Captures tab.' : '');
 
 async function uninstall(gameId: string) {
+    const turn = prepareTurn();
     tell(await invoke('uninstall_game', {gameId}));
-    go(`/game/${gameId}`);                                    // the page about its files went with them
-    document.querySelector('main')?.scrollTo(0, 0);
+    turn(() => {
+        go(`/game/${gameId}`);                                // the page about its files went with them
+        document.querySelector('main')?.scrollTo(0, 0);
+    });
 }
 
 async function remove({id, title, entry}: Game) {
+    const turn = prepareTurn();
     await invoke('remove_game', {gameId: id});
     if (!entry!.custom) return;
-    go('/');
+    turn(() => go('/'));
     tell(`${title} left your library.`);
 }
 
