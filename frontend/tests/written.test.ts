@@ -219,6 +219,17 @@ test('whoever thinks better of it while the service is slow keeps all that they 
     }
 });
 
+test('a new text that was saved goes on where it was when the page comes back, until another is begun', async () => {
+    begin();
+    type(guides, 'new', 'One');
+    await saveDraft(guides, 'new');
+    restart();
+    equal(textIn(guides, 'new')?.fields.text, 'One');
+    beginAnother(guides);
+    restart();
+    equal(textIn(guides, 'new'), undefined);
+});
+
 test('a change has arrived when it can be seen, whatever became of the answer', async () => {
     for (const draft of [true, false]) {
         begin({id: 'one', draft});

@@ -1,9 +1,10 @@
 // What can be changed after it is sent: new texts, drafts, and what others see. The player changes it on top of one of
 // its revisions. A new text goes on as a change of what it has become, as soon as the service has answered.
-import {batch} from '@preact/signals';
+import {batch, effect, signal} from '@preact/signals';
 import {Refusal} from '../core/api';
 import {isSame} from '../core/equal';
-import {ownedByPlayer} from '../core/state';
+import * as memory from '../core/memory';
+import {player} from '../core/state';
 import {inTurn} from '../core/turns';
 import type {Area, Verb} from './areas';
 import {isGone, isRefused, type Item} from './items';
@@ -17,12 +18,19 @@ const textAt = (area: Area, id: string) => writtenAt(placeOfText(area, id));
 export const textsOf = ({title, about, projectId, text}: Item): Fields =>
     ({title, name: title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
 
-/// What new ones have become, one after the other. The player goes on with the last, also after "back", until they
-/// begin another.
-const begun = ownedByPlayer<Record<string, string[]>>({});
+/// What new ones have become, one after the other. The player goes on with the last, also after "back" and when the page
+/// or their session comes back, until they begin another.
+const begun = signal<Record<string, string[]>>({}), begunBy = () => `begun in the community by ${player.peek()}`;
+effect(() => {
+    void player.value;
+    begun.value = memory.readRecord(begunBy()) ?? {};
+});
 export const idOf = ({name}: Area, id: string) => id === 'new' && begun.value[name]?.at(-1) || id;
-const goOnWith = ({name}: Area, id: string) =>
-    void (begun.value = {...begun.peek(), [name]: [...begun.peek()[name] ?? [], id]});
+function goOnWith({name}: Area, id: string) {
+    begun.value = {...begun.peek(), [name]: [...begun.peek()[name] ?? [], id]};
+    const latest = Object.entries(begun.peek()).map(([name, ids]) => [name, ids.slice(-1)]);
+    memory.write(begunBy(), JSON.stringify(Object.fromEntries(latest)));
+}
 export const beginAnother = (area: Area) => goOnWith(area, '');
 
 /// Tells what a text is called by then: while it waits for its turn it may get an id, and the player begin another.
