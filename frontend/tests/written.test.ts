@@ -5,7 +5,7 @@ import {areaNamed, discussions, type Area} from '../src/community/areas';
 import {itemOf, lookAtItem} from '../src/community/known';
 import {send, takeUp} from '../src/community/posts';
 import {
-    beginAnother, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway,
+    beginAnother, changeBeside, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway,
 } from '../src/community/texts';
 import {placeOf, write, writtenAt} from '../src/community/written';
 import {account} from '../src/core/state';
@@ -18,7 +18,7 @@ interface Told {
     draft?: boolean;
     posts: {id: string; text: string; mine?: boolean}[];
 }
-type Data = Record<'id' | 'requestKey' | 'title' | 'text', string> & {revision?: number};
+type Data = Record<'id' | 'handle' | 'requestKey' | 'title' | 'text', string> & {revision?: number};
 
 class Refused extends Error {}
 
@@ -41,11 +41,15 @@ const service = {
         return Object.assign(item, now);
     },
     act(action: string, data: Data): Told | null {
-        const known = this.all.find(({id}) => id === data.id);
+        const known = this.all.find(({id}) => id === (data.id ?? data.handle));
         if (data.requestKey && this.done.has(data.requestKey))
             return this.all.find(({id}) => id === this.done.get(data.requestKey)) ?? null;
         if (['create', 'edit-thread', 'save', 'publish'].includes(action)) return this.write(data, action === 'save');
         if (!known) throw new Refused('gone');
+        if (action === 'showcase') {
+            if (known.revision !== data.revision) throw new Refused('This was changed elsewhere.');
+            ++known.revision;
+        }
         if (action === 'reply') known.posts.push({id: `post-${++this.made}`, text: data.text, mine: true});
         if (action !== 'unpublish') return known;
         if (known.revision !== data.revision) throw new Refused('This was changed elsewhere.');
@@ -228,6 +232,20 @@ test('a new text that was saved goes on where it was when the page comes back, u
     beginAnother(guides);
     restart();
     equal(textIn(guides, 'new'), undefined);
+});
+
+test('a text that waits goes on from what the player changed beside it, but not from what others did', async () => {
+    begin({id: 'robin'});
+    const [page] = service.all, people = areaNamed('hub')!;
+    const choose = (game: string) => changeBeside(people, 'choose', 'robin', () => ({games: [game]}));
+    await lookAtItem(people, 'robin');
+    type(people, 'robin', 'Mine');
+    await choose('unciv');
+    deepEqual([page.revision, isOutdated(people, 'robin')], [2, false]);
+    Object.assign(page, {text: 'Theirs', revision: 3});
+    await rejects(() => choose('angband'), /changed elsewhere/);
+    await choose('angband');
+    deepEqual([page.revision, isOutdated(people, 'robin')], [4, true]);
 });
 
 test('a change has arrived when it can be seen, whatever became of the answer', async () => {

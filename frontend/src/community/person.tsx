@@ -4,7 +4,6 @@ import {askFriends, askPeople} from '../chat/answers';
 import {Avatar} from '../chat/avatar';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
-import {inTurn} from '../core/turns';
 import {ago, joined} from '../core/words';
 import {Cover} from '../cover/cover';
 import {GameField} from '../game-parts/game-field';
@@ -14,9 +13,9 @@ import {attempt} from '../parts/refusal';
 import {people} from './areas';
 import {cards, lookAtCards} from './cards';
 import type {Item} from './items';
-import {change, itemOf} from './known';
 import {OwnProfile} from './own-profile';
 import {ChoosePicture, usePicture} from './pictures';
+import {changeBeside} from './texts';
 import './person.css';
 
 const mostGames = 6;
@@ -57,10 +56,8 @@ function Face({item}: {item: Item}) {
 }
 
 /// The service takes them all at once, so each choice begins with what came of the one before it.
-const show = (id: string, choose: (games: string[]) => string[]) => inTurn(people.name, () => {
-    const {games, revision} = itemOf(people, id)!;
-    return change(people, 'choose', {id, revision, games: choose(games ?? [])});
-});
+const show = (id: string, choose: (games: string[]) => string[]) =>
+    changeBeside(people, 'choose', id, ({games}) => ({games: choose(games ?? [])}));
 
 /// The games that somebody chose to show. Nobody's playing is told here unasked.
 function Games({item: {id, games, mine}}: {item: Item}) {

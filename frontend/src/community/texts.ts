@@ -176,6 +176,15 @@ export function throwAway(area: Area, from: string, isWanted = () => true): Prom
     });
 }
 
+/// Changes something else of one, on top of its latest revision. A text that the player has begun to change goes on from
+/// there: they have seen what became of it.
+export const changeBeside = (area: Area, verb: Verb, id: string, data: (now: Item) => object) =>
+    inTurn(area.name, async () => {
+        const before = itemOf(area, id)!, {revision} = before;
+        const now = await change(area, verb, {id, revision, ...data(before)}), text = textAt(area, id);
+        if (now && text?.revision === revision) put(placeOfText(area, id), {...text, revision: now.revision});
+    });
+
 /// What was written about something that is gone can be something new.
 export function writeAnew(area: Area, id: string) {
     put(placeOfText(area, 'new'), {fields: unsentAbout(area, id)!});
