@@ -3,11 +3,11 @@ import {test} from 'node:test';
 import './page';
 import {areaNamed, discussions, type Area} from '../src/community/areas';
 import {itemOf, lookAtItem} from '../src/community/known';
-import {send, takeUp} from '../src/community/posts';
+import {recogniseAnswer, send, takeUp} from '../src/community/posts';
 import {
     beginAnother, changeBeside, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway,
 } from '../src/community/texts';
-import {placeOf, write, writtenAt} from '../src/community/written';
+import {forget, placeOf, write, writtenAt} from '../src/community/written';
 import {account} from '../src/core/state';
 
 interface Told {
@@ -28,6 +28,8 @@ const service = {
     /// What becomes of the next requests. Lost ones have been done, deaf ones not.
     fate: (): 'answers' | 'loses' | 'deaf' | 'refuses' => 'answers',
     meanwhile: async () => {},
+    /// Nobody can look at anything.
+    isAway: false,
     /// Before a text is replaced, or removed.
     replaces(_before: Told, _now?: Pick<Told, 'text' | 'draft'>) {},
     write(data: Data, draft: boolean): Told {
@@ -65,7 +67,7 @@ const refuse = (text: string, code = '') =>
 async function fetch(_: string, {body}: {body: string}): Promise<Response> {
     const {action, data} = JSON.parse(body), fate = service.fate();
     await service.meanwhile();
-    if (fate === 'deaf') return refuse('The service does not answer.');
+    if (fate === 'deaf' || service.isAway && !data.requestKey) return refuse('The service does not answer.');
     if (fate === 'refuses') return refuse('Not now.', 'busy');
     try {
         const item = structuredClone(service.act(action, data));
@@ -92,7 +94,7 @@ function restart() {
 function begin(...all: Partial<Told>[]) {
     Object.assign(service, {
         all: all.map(one => ({title: 'Roads', text: 'One', revision: 1, posts: [], ...one})), done: new Map(), made: 0,
-        fate: () => 'answers', meanwhile: async () => {}, replaces() {},
+        fate: () => 'answers', meanwhile: async () => {}, isAway: false, replaces() {},
     });
     for (const name of Object.keys(localStorage)) localStorage.removeItem(name);
     restart();
@@ -313,8 +315,8 @@ test('an answer leaves its field at once, comes back when refused, and is there 
     deepEqual([posts(), writtenAt(place)], [['First.', 'Second.', 'Third.'], undefined]);
 
     write(place, {text: 'Fourth.'});
-    await losing(say);
-    takeUp(place);
+    await losing(say, 'deaf');
+    await takeUp(discussions, 'one', place);
     equal(field(), 'Fourth.');
     await say();
     deepEqual(posts().slice(3), ['Fourth.']);
@@ -323,6 +325,30 @@ test('an answer leaves its field at once, comes back when refused, and is there 
     losesOne();
     await say();
     deepEqual([posts().slice(3), writtenAt(place)], [['Fourth.', 'Fourth.'], undefined]);
+});
+
+test('an answer that arrived unheard is let go of as soon as it can be seen, and not before', async () => {
+    begin({id: 'one', posts: [{id: 'before', text: 'Thank you.', mine: true}]});
+    const place = placeOf(discussions, 'one', 'say'), say = () => send(discussions, 'say', place, {id: 'one'});
+    const look = async () => {
+        await lookAtItem(discussions, 'one');
+        recogniseAnswer(discussions, 'one');
+    };
+    await look();
+    for (const fate of ['deaf', 'loses'] as const) {
+        service.isAway = true;                                // so that nobody can look at once
+        write(place, {text: 'Thank you.'});
+        await losing(say, fate);
+        write(place, {text: 'And you?'});
+        restart();
+        service.isAway = false;
+        await look();
+        const {fields, tried} = writtenAt(place)!;
+        deepEqual([fields.text, tried?.fields.text], ['And you?', fate === 'deaf' ? 'Thank you.' : undefined]);
+        await takeUp(discussions, 'one', place);
+        equal(writtenAt(place)!.fields.text, fate === 'deaf' ? 'Thank you.\nAnd you?' : 'And you?');
+        forget(place);
+    }
 });
 
 test('what waits for its turn when somebody signs out sends nothing of whoever signs in next', async () => {
@@ -390,6 +416,7 @@ async function playHistory(seed: number) {
         if (id() === 'new') return;
         await lookAtItem(area, id());
         recognise(area, id());
+        recogniseAnswer(area, id());
     };
     const answer = () => placeOf(area, id(), 'say');
 

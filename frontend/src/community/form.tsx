@@ -57,10 +57,10 @@ function Outdated({area, id}: {area: Area; id: string}) {
 }
 
 /// Nobody can change it once it is there, so it is sent again as it was.
-export const Lost = ({place, word}: {place: string; word: string}) => (
+export const Lost = ({area, id, place, word}: {area: Area; id: string; place: string; word: string}) => (
     <div class="buttons">
         <small class="reason" role="status">No answer came. “{word}” tries again, and it is there only once.</small>
-        <Button kind="quiet" onClick={() => takeUp(place)}>Change it</Button>
+        <Button kind="quiet" act={() => takeUp(area, id, place)}>Change it</Button>
     </div>
 );
 
@@ -177,7 +177,7 @@ export function Form(props: Props) {
                 </small>
             </footer>
             {isOld && <Outdated area={area} id={id} />}
-            {sent?.isLost && <Lost place={place} word={word} />}
+            {sent?.isLost && <Lost area={area} id={id} place={place} word={word} />}
         </form>
     );
 }

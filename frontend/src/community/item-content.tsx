@@ -180,7 +180,7 @@ function Answer({area, id}: {area: Area; id: string}) {
     return (
         <div class="answer">
             {tried && <p class="sent">{tried.fields.text}</p>}
-            {tried?.isLost && <Lost place={place} word="Send" />}
+            {tried?.isLost && <Lost area={area} id={id} place={place} word="Send" />}
             <div class="grows">
                 <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
                     onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press}

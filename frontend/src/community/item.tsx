@@ -15,6 +15,7 @@ import {isGone} from './items';
 import {isWhole, itemOf, lookAtItem} from './known';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
+import {recogniseAnswer} from './posts';
 import {idOf, placeOfText, recognise, writeAnew} from './texts';
 import {unsentAbout, writtenAt} from './written';
 import './item.css';
@@ -32,7 +33,6 @@ function useNews(area: Area, id: string) {
             throw refusal;
         });
         const posts = itemOf(area, id)?.posts ?? [];
-        recognise(area, id);
         news.value ??= unread && posts.filter(({mine}) => !mine).at(-unread)?.id || '';
     };
     return {news: news.value ?? '', isRemoved: isRemoved.value, look};
@@ -118,6 +118,12 @@ function Opened({area, id}: {area: Area; id: string}) {
     const isOut = isNew && item && !item.draft && !writtenAt(placeOfText(area, id));
     const purpose = isNew ? !isOut && 'change' : purposes.find(one => one === what);
     last.current = item ?? last.current;
+    // An answer of the service may come after its page has given it up.
+    useEffect(() => {
+        if (!item) return;
+        recognise(area, id);
+        recogniseAnswer(area, item.id);
+    }, [item]);
     const hasLeft = !item && !!last.current;
     // A change may have found it gone; why, the service tells here.
     useEffect(() => void (hasLeft && !refusal.peek() && look()), [hasLeft]);

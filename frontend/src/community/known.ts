@@ -118,8 +118,14 @@ export async function lookAtItem(area: Area, id: string): Promise<number> {
     }
 }
 
-/// How long a refusal waits for what it is about, in milliseconds.
+/// How long the player waits for what something has become, in milliseconds.
 const patience = 2000;
+
+/// Looks how one stands by now, as far as a slow service tells.
+export async function lookBriefly(area: Area, id: string) {
+    const look = lookAtItem(area, id).catch(() => {});
+    await Promise.race([look, new Promise(done => setTimeout(done, patience))]);
+}
 
 /// Changes one, or adds another. After a refusal it may be other than it shows, so that is looked at first.
 export async function change(area: Area, verb: Verb, data: {id?: string; [field: string]: unknown}) {
@@ -130,8 +136,7 @@ export async function change(area: Area, verb: Verb, data: {id?: string; [field:
         if (id ?? now) learn(area, id ?? now!.id, now);
         return now;
     } catch (refusal) {
-        const look = id && lookAtItem(area, id).catch(() => {});
-        await Promise.race([look, new Promise(done => setTimeout(done, patience))]);
+        if (id) await lookBriefly(area, id);
         throw refusal;
     }
 }

@@ -2,9 +2,9 @@
 import type {Refusal} from '../core/api';
 import {inTurn} from '../core/turns';
 import type {Area, Verb} from './areas';
-import {isRefused, type Item, type Post} from './items';
-import {change, itemOf} from './known';
-import {forget, hasText, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
+import {isRefused, type Item} from './items';
+import {change, itemOf, lookBriefly} from './known';
+import {forget, hasText, placeOf, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
 
 const numbers = ({when, ...others}: Fields) => ({...others, ...when && {when: Number(when)}});
 
@@ -14,44 +14,59 @@ function joined({fields, tried}: Written): Fields {
     return {...tried?.fields, ...fields, text: texts.join('\n')};
 }
 
-/// What was sent without an answer can be changed again. Sent as it is, it is still not there twice.
-export function takeUp(place: string) {
-    const one = writtenAt(place)!, {fields, tried} = one;
-    put(place, {fields: joined(one), requestKey: hasText(fields) ? undefined : tried?.requestKey});
+const timesSaid = (area: Area, id: string, {text = ''}: Fields) =>
+    itemOf(area, id)?.posts?.filter(post => post.mine && post.text === text.trim()).length ?? 0;
+
+/// It can be seen there, which is as good as an answer.
+const isThere = (area: Area, id: string, {fields, timesBefore = Infinity}: Try) =>
+    timesSaid(area, id, fields) > timesBefore;
+
+/// The try is over. Answers whether the player has written on since.
+function goOn(place: string, tried: Try): boolean {
+    const rest = triedAt(place, tried)?.fields, hasMore = !!rest && hasText(rest);
+    if (hasMore) put(place, {fields: rest});
+    else if (rest) forget(place);
+    return hasMore;
 }
 
-/// Answers what it belongs to. Where it can be seen there, no answer is as good as one.
-async function ask(area: Area, verb: Verb, data: {id?: string; text?: string; requestKey: string}) {
-    const {id = '', text = ''} = data, isIt = (post: Post) => post.mine && post.text === text.trim();
-    const times = () => itemOf(area, id)?.posts?.filter(isIt).length ?? 0, before = times();
-    try {
-        return await change(area, verb, data);
-    } catch (refusal) {
-        if (times() > before) return itemOf(area, id)!;
-        throw refusal;
-    }
+/// The player sees what people wrote there. An answer that was sent without one, and stands among it, has arrived.
+export function recogniseAnswer(area: Area, id: string) {
+    const place = placeOf(area, id, 'say'), tried = writtenAt(place)?.tried;
+    if (tried?.isLost && isThere(area, id, tried)) goOn(place, tried);
 }
 
-async function post(area: Area, verb: Verb, place: string, data: object): Promise<Item | null> {
+/// What was sent without an answer can be changed again, unless it shows by now that it has arrived. Sent as it is, it is
+/// still not there twice.
+export async function takeUp(area: Area, id: string, place: string) {
+    if (id !== 'new') await lookBriefly(area, id);
+    recogniseAnswer(area, id);
+    const one = writtenAt(place);
+    if (!one?.tried) return;
+    put(place, {fields: joined(one), requestKey: hasText(one.fields) ? undefined : one.tried.requestKey});
+}
+
+type About = {id?: string; postId?: string; title?: string};
+
+async function post(area: Area, verb: Verb, place: string, data: About): Promise<Item | null> {
     const one = writtenAt(place);
     if (!one) return null;                                    // it went out with an earlier press
-    const {fields, tried: earlier, requestKey = crypto.randomUUID()} = one;
-    const tried: Try = earlier ? {...earlier, isLost: false} : {requestKey, fields};
+    const {fields, tried: earlier, requestKey = crypto.randomUUID()} = one, {id = ''} = data;
+    const tried: Try = earlier ? {...earlier, isLost: false}
+        : {requestKey, fields, timesBefore: timesSaid(area, id, fields)};
     put(place, {fields: earlier ? fields : {}, tried});
 
     const all = {...numbers(tried.fields), ...data, requestKey: tried.requestKey};
-    const item = await ask(area, verb, all).catch((refusal: Refusal) => {
+    const item = await change(area, verb, all).catch((refusal: Refusal) => {
+        if (isThere(area, id, tried)) return itemOf(area, id)!;
         const now = triedAt(place, tried), isBack = !earlier && isRefused(refusal);
         if (now) put(place, isBack ? {fields: joined(now)} : {...now, tried: {...tried, isLost: true}});
         throw refusal;
     });
-    const rest = triedAt(place, tried)?.fields, hasMore = !!rest && hasText(rest);
-    if (hasMore) put(place, {fields: rest});
-    else if (rest) forget(place);
+    const hasMore = goOn(place, tried);
     return earlier && hasMore ? post(area, verb, place, data) : item;
 }
 
 /// It leaves its place at once, and comes back when the service refuses it. Without an answer it is sent again as it
 /// was, and then what was written since.
-export const send = (area: Area, verb: Verb, place: string, data: object = {}) =>
+export const send = (area: Area, verb: Verb, place: string, data: About = {}) =>
     inTurn(place, () => post(area, verb, place, data));
