@@ -1,5 +1,6 @@
 // Links out of the launcher open in the player's browser.
-import type {ComponentChildren} from 'preact';
+import {createContext, type ComponentChildren} from 'preact';
+import {useContext} from 'preact/hooks';
 import {invoke} from '../core/api';
 import {attempt} from './refusal';
 
@@ -10,6 +11,11 @@ addEventListener('click', event => {
     void attempt(link, () => invoke('plugin:opener|open_url', {url: link.href}));
 });
 
-/// Above a game no browser opens: there it is text, and no step for the keyboard.
+const isText = createContext(false);
+/// For texts that are shown without anybody vouching for them: they lead nowhere.
+export const WithoutLinks = ({children}: {children: ComponentChildren}) =>
+    <isText.Provider value={true}>{children}</isText.Provider>;
+
+/// Above a game no browser opens: there, too, it is text, and no step for the keyboard.
 export const Outward = ({to, children}: {to: string; children: ComponentChildren}) =>
-    (window.__tolvu?.window === 'game-overlay' ? <>{children}</> : <a href={to}>{children}</a>);
+    (useContext(isText) || window.__tolvu?.window === 'game-overlay' ? <>{children}</> : <a href={to}>{children}</a>);

@@ -7,6 +7,7 @@ import {watch} from '../../core/watch';
 import {ago, joined} from '../../core/words';
 import {Button} from '../../parts/button';
 import {Progress, Row, Setting, Switch} from '../../parts/controls';
+import {WithoutLinks} from '../../parts/links';
 import {MarkedText} from '../../parts/marked-text';
 import {quit, restartToUpdate} from '../../session/quit';
 
@@ -32,7 +33,7 @@ function told(now: LauncherUpdate): string {
     }
 }
 
-function Version({now}: {now: LauncherUpdate}) {
+export function Version({now}: {now: LauncherUpdate}) {
     const isAtWork = ['checking', 'downloading', 'installing', 'offline'].includes(now.status);
     return (
         <>
@@ -44,7 +45,8 @@ function Version({now}: {now: LauncherUpdate}) {
                 ) : <Button disabled={isAtWork} act={checkForUpdates}>Check for updates</Button>}
             </Row>
             {now.status === 'downloading' && <Progress share={shareOf(now)} label="Download of the next version" />}
-            {now.notes && <MarkedText text={now.notes} />}
+            {/* Any channel can say what it likes of a release: only the release itself is signed. */}
+            {now.status === 'ready' && now.notes && <WithoutLinks><MarkedText text={now.notes} /></WithoutLinks>}
         </>
     );
 }
