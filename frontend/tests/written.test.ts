@@ -3,11 +3,11 @@ import {test} from 'node:test';
 import './page';
 import {areaNamed, discussions, type Area} from '../src/community/areas';
 import {itemOf, lookAtItem} from '../src/community/known';
-import {recogniseAnswer, send, takeUp} from '../src/community/posts';
+import {recognisePost, send, takeUp} from '../src/community/posts';
 import {
     beginAnother, changeBeside, idOf, isOutdated, keepMine, placeOfText, publish, recognise, saveDraft, throwAway,
 } from '../src/community/texts';
-import {forget, placeOf, write, writtenAt} from '../src/community/written';
+import {placeOf, write, writtenAt} from '../src/community/written';
 import {account} from '../src/core/state';
 
 interface Told {
@@ -17,6 +17,7 @@ interface Told {
     revision: number;
     draft?: boolean;
     posts: {id: string; text: string; mine?: boolean}[];
+    items?: {id: string; title: string; text: string}[];
 }
 type Data = Record<'id' | 'handle' | 'requestKey' | 'title' | 'text', string> & {revision?: number};
 
@@ -53,6 +54,8 @@ const service = {
             ++known.revision;
         }
         if (action === 'reply') known.posts.push({id: `post-${++this.made}`, text: data.text, mine: true});
+        const {title, text} = data;
+        if (action === 'update-publish') known.items!.push({id: `part-${++this.made}`, title, text});
         if (action !== 'unpublish') return known;
         if (known.revision !== data.revision) throw new Refused('This was changed elsewhere.');
         this.replaces(known);
@@ -327,28 +330,34 @@ test('an answer leaves its field at once, comes back when refused, and is there 
     deepEqual([posts().slice(3), writtenAt(place)], [['Fourth.', 'Fourth.'], undefined]);
 });
 
-test('an answer that arrived unheard is let go of as soon as it can be seen, and not before', async () => {
-    begin({id: 'one', posts: [{id: 'before', text: 'Thank you.', mine: true}]});
-    const place = placeOf(discussions, 'one', 'say'), say = () => send(discussions, 'say', place, {id: 'one'});
-    const look = async () => {
-        await lookAtItem(discussions, 'one');
-        recogniseAnswer(discussions, 'one');
-    };
-    await look();
-    for (const fate of ['deaf', 'loses'] as const) {
-        service.isAway = true;                                // so that nobody can look at once
-        write(place, {text: 'Thank you.'});
-        await losing(say, fate);
-        write(place, {text: 'And you?'});
-        restart();
-        service.isAway = false;
-        await look();
-        const {fields, tried} = writtenAt(place)!;
-        deepEqual([fields.text, tried?.fields.text], ['And you?', fate === 'deaf' ? 'Thank you.' : undefined]);
-        await takeUp(discussions, 'one', place);
-        equal(writtenAt(place)!.fields.text, fate === 'deaf' ? 'Thank you.\nAnd you?' : 'And you?');
-        forget(place);
-    }
+test('what arrived unheard is let go of as soon as it can be seen, and not before', async () => {
+    const news = {title: 'Version 2', text: 'More boats.'}, answer = {text: 'Thank you.'};
+    for (const [area, verb, fields] of [[discussions, 'say', answer], [areaNamed('creators')!, 'add', news]] as const)
+        for (const fate of ['deaf', 'loses'] as const) {
+            begin({
+                id: 'one', posts: [{id: 'before', ...answer, mine: true}],
+                items: [{id: 'before', ...news}, {id: 'other', ...news, title: 'Version 1'}],
+            });
+            const place = placeOf(area, 'one', verb), data = {id: 'one'};
+            await lookAtItem(area, 'one');
+            service.isAway = true;                            // so that nobody can look at once
+            write(place, fields);
+            await losing(() => send(area, verb, place, data), fate);
+            recognisePost(area, 'one', place);
+            equal(writtenAt(place)!.tried!.fields.text, fields.text);
+            restart();
+            service.isAway = false;
+            equal(await takeUp(area, 'one', place), fate === 'deaf', `${verb} ${fate}`);
+            equal(writtenAt(place)?.fields.text, fate === 'deaf' ? fields.text : undefined);
+
+            write(place, fields);
+            await losing(() => send(area, verb, place, data), fate);
+            write(place, {text: 'And more.'});
+            await lookAtItem(area, 'one');
+            recognisePost(area, 'one', place);
+            const {fields: {text}, tried} = writtenAt(place)!;
+            deepEqual([text, !tried], ['And more.', fate === 'loses']);
+        }
 });
 
 test('what waits for its turn when somebody signs out sends nothing of whoever signs in next', async () => {
@@ -416,7 +425,7 @@ async function playHistory(seed: number) {
         if (id() === 'new') return;
         await lookAtItem(area, id());
         recognise(area, id());
-        recogniseAnswer(area, id());
+        recognisePost(area, id());
     };
     const answer = () => placeOf(area, id(), 'say');
 

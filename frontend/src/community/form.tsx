@@ -57,10 +57,10 @@ function Outdated({area, id}: {area: Area; id: string}) {
 }
 
 /// Nobody can change it once it is there, so it is sent again as it was.
-export const Lost = ({area, id, place, word}: {area: Area; id: string; place: string; word: string}) => (
+export const Lost = ({word, change}: {word: string; change: () => Promise<unknown>}) => (
     <div class="buttons">
         <small class="reason" role="status">No answer came. “{word}” tries again, and it is there only once.</small>
-        <Button kind="quiet" act={() => takeUp(area, id, place)}>Change it</Button>
+        <Button kind="quiet" act={change}>Change it</Button>
     </div>
 );
 
@@ -158,6 +158,10 @@ export function Form(props: Props) {
         else if (!await throwAway(area, id, isAsked)) return tell('This is published by now, and stays.');
         if (isAsked()) turn(() => history.back());
     };
+    const changeSent = async () => {
+        const turn = prepareTurn();
+        if (!await takeUp(area, id, place)) turn(() => history.back());
+    };
     const leave = () => (isKept ? confirm(`${away}?`, 'What you wrote here is gone then.', away, discard)
         : history.back());
     return (
@@ -177,7 +181,7 @@ export function Form(props: Props) {
                 </small>
             </footer>
             {isOld && <Outdated area={area} id={id} />}
-            {sent?.isLost && <Lost area={area} id={id} place={place} word={word} />}
+            {sent?.isLost && <Lost word={word} change={changeSent} />}
         </form>
     );
 }

@@ -16,7 +16,7 @@ import {Lost} from './form';
 import type {Item, Post} from './items';
 import {change} from './known';
 import {Emblem} from './list';
-import {send} from './posts';
+import {send, takeUp} from './posts';
 import {placeOf, write, writtenAt} from './written';
 
 /// People write no tags: what looks like one is their text.
@@ -180,7 +180,7 @@ function Answer({area, id}: {area: Area; id: string}) {
     return (
         <div class="answer">
             {tried && <p class="sent">{tried.fields.text}</p>}
-            {tried?.isLost && <Lost area={area} id={id} place={place} word="Send" />}
+            {tried?.isLost && <Lost word="Send" change={() => takeUp(area, id, place)} />}
             <div class="grows">
                 <textarea ref={field} value={text} placeholder={area.words.say} aria-label={area.words.say}
                     onInput={event => write(place, {text: event.currentTarget.value})} onKeyDown={press}

@@ -15,7 +15,7 @@ import {isGone} from './items';
 import {isWhole, itemOf, lookAtItem} from './known';
 import {Person} from './person';
 import {CreatorPictures} from './pictures';
-import {recogniseAnswer} from './posts';
+import {recognisePost} from './posts';
 import {idOf, placeOfText, recognise, writeAnew} from './texts';
 import {unsentAbout, writtenAt} from './written';
 import './item.css';
@@ -122,7 +122,7 @@ function Opened({area, id}: {area: Area; id: string}) {
     useEffect(() => {
         if (!item) return;
         recognise(area, id);
-        recogniseAnswer(area, item.id);
+        recognisePost(area, item.id);
     }, [item]);
     const hasLeft = !item && !!last.current;
     // A change may have found it gone; why, the service tells here.

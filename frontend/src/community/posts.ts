@@ -14,12 +14,18 @@ function joined({fields, tried}: Written): Fields {
     return {...tried?.fields, ...fields, text: texts.join('\n')};
 }
 
-const timesSaid = (area: Area, id: string, {text = ''}: Fields) =>
-    itemOf(area, id)?.posts?.filter(post => post.mine && post.text === text.trim()).length ?? 0;
+/// How often that stands there: an answer of the player's, or an event and the like, which has more than a text.
+function timesThere(area: Area, id: string, {title, projectId, text = ''}: Fields): number {
+    const {posts, items} = itemOf(area, id) ?? {}, words = text.trim();
+    if (title === undefined && projectId === undefined)
+        return posts?.filter(post => post.mine && post.text === words).length ?? 0;
+    return items?.filter(part => (part.text ?? part.about ?? '') === words
+        && (title === undefined ? part.projectId === projectId : part.title === title.trim())).length ?? 0;
+}
 
 /// It can be seen there, which is as good as an answer.
 const isThere = (area: Area, id: string, {fields, timesBefore = Infinity}: Try) =>
-    timesSaid(area, id, fields) > timesBefore;
+    timesThere(area, id, fields) > timesBefore;
 
 /// The try is over. Answers whether the player has written on since.
 function goOn(place: string, tried: Try): boolean {
@@ -29,20 +35,21 @@ function goOn(place: string, tried: Try): boolean {
     return hasMore;
 }
 
-/// The player sees what people wrote there. An answer that was sent without one, and stands among it, has arrived.
-export function recogniseAnswer(area: Area, id: string) {
-    const place = placeOf(area, id, 'say'), tried = writtenAt(place)?.tried;
+/// The player sees what there is. What was sent without an answer, and stands there, has arrived.
+export function recognisePost(area: Area, id: string, place = placeOf(area, id, 'say')) {
+    const tried = writtenAt(place)?.tried;
     if (tried?.isLost && isThere(area, id, tried)) goOn(place, tried);
 }
 
-/// What was sent without an answer can be changed again, unless it shows by now that it has arrived. Sent as it is, it is
-/// still not there twice.
-export async function takeUp(area: Area, id: string, place: string) {
+/// What was sent without an answer can be changed again, unless it can be seen by now: it would be there twice.
+/// Sent as it was, it is not. Answers whether there is something to change.
+export async function takeUp(area: Area, id: string, place: string): Promise<boolean> {
     if (id !== 'new') await lookBriefly(area, id);
-    recogniseAnswer(area, id);
+    recognisePost(area, id, place);
     const one = writtenAt(place);
-    if (!one?.tried) return;
-    put(place, {fields: joined(one), requestKey: hasText(one.fields) ? undefined : one.tried.requestKey});
+    if (one?.tried)
+        put(place, {fields: joined(one), requestKey: hasText(one.fields) ? undefined : one.tried.requestKey});
+    return !!one;
 }
 
 type About = {id?: string; postId?: string; title?: string};
@@ -52,7 +59,7 @@ async function post(area: Area, verb: Verb, place: string, data: About): Promise
     if (!one) return null;                                    // it went out with an earlier press
     const {fields, tried: earlier, requestKey = crypto.randomUUID()} = one, {id = ''} = data;
     const tried: Try = earlier ? {...earlier, isLost: false}
-        : {requestKey, fields, timesBefore: timesSaid(area, id, fields)};
+        : {requestKey, fields, timesBefore: timesThere(area, id, fields)};
     put(place, {fields: earlier ? fields : {}, tried});
 
     const all = {...numbers(tried.fields), ...data, requestKey: tried.requestKey};

@@ -18,8 +18,8 @@ const textAt = (area: Area, id: string) => writtenAt(placeOfText(area, id));
 export const textsOf = ({title, about, projectId, text}: Item): Fields =>
     ({title, name: title, about: about ?? '', projectId: projectId ?? '', text: text ?? ''});
 
-/// What new ones have become, one after the other. The player goes on with the last, also after "back" and when the page
-/// or their session comes back, until they begin another.
+/// What new ones have become, one after the other. The player goes on with the last, also after "back" and when the
+/// page or their session comes back, until they begin another.
 const begun = signal<Record<string, string[]>>({}), begunBy = () => `begun in the community by ${player.peek()}`;
 effect(() => {
     void player.value;
@@ -176,8 +176,8 @@ export function throwAway(area: Area, from: string, isWanted = () => true): Prom
     });
 }
 
-/// Changes something else of one, on top of its latest revision. A text that the player has begun to change goes on from
-/// there: they have seen what became of it.
+/// Changes something else of one, on top of its latest revision. A text that the player has begun to change goes on
+/// from there: they know what became of it.
 export const changeBeside = (area: Area, verb: Verb, id: string, data: (now: Item) => object) =>
     inTurn(area.name, async () => {
         const before = itemOf(area, id)!, {revision} = before;

@@ -10,7 +10,7 @@ export interface Try {
     requestKey: string;
     /// As they were sent first.
     fields: Fields;
-    /// Of an answer: how often the player had written the same there before.
+    /// How often the same stood there before.
     timesBefore?: number;
     /// No answer will come any more.
     isLost?: boolean;
