@@ -227,7 +227,11 @@ TEST_CASE("settings and saves stay the player's when a version brings such files
     TemporaryFolder folder;
     Version old(folder / "old", "Game.exe", {{"Game.exe", "1"}, {"scores.dat", ""}});
     Version next(folder / "new", "Game.exe",
-                 {{"Game.exe", "2"}, {"settings.ini", "2"}, {"boats.sav", "2"}, {"levels.json", "2"}, {"scores.dat", ""}});
+                 {{"Game.exe", "2"},
+                  {"settings.ini", "2"},
+                  {"boats.sav", "2"},
+                  {"levels.json", "2"},
+                  {"scores.dat", ""}});
     for (const char* name : {"settings.ini", "boats.sav", "levels.json", "scores.dat"}) old.write(name, "mine");
     GameFiles files = old.files();
     SUBCASE("what he has now") {}

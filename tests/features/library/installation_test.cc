@@ -24,7 +24,8 @@ struct Installed : TemporaryFolder {
                                  .version = fmt::format("v{}", release),
                                  .release_id = release};
         write_program(version.executable, fmt::format("{}{}", release, content));
-        version.files = {{fmt::format("game-{}/BIN/game.exe", release), files::sha256_file(version.executable).value(), 1}};
+        version.files = {{fmt::format("game-{}/BIN/game.exe", release),
+                          files::sha256_file(version.executable).value(), 1}};
         return version;
     }
     std::string install(std::uint64_t release, std::uint64_t restored_at = 0) {

@@ -126,7 +126,7 @@ function LeftFiles({storage}: {storage: GameStorage}) {
         [yours, earlierFiles && `In ${path(earlierFiles)}. `
             + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room `
             + 'for. Links, and files whose names the game uses again, stay there: copy those yourself.'],
-        [yours, replacedFiles && `What you had changed and a newer copy of the game replaced lies in ${path(replacedFiles)}. `
+        [yours, replacedFiles && `What you had changed and a newer copy replaced lies in ${path(replacedFiles)}. `
             + 'Without its ending “.tolvu-backup”, a file can go back to its place.'],
         [yours, leftByRepairs && 'Files of the game that you had changed were replaced, and there was no room for a '
             + `copy. Yours are still in ${places(leftByRepairs)}.`],
