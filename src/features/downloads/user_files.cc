@@ -79,9 +79,14 @@ struct Selection : Carried {
     }
 };
 
-// Where its program lies below it.
+// Where its program lies below it; empty for a version of which nothing is known.
 Path program_in(const GameFiles& version) {
     return files::path_inside(version.root, version.executable).value_or(Path());
+}
+
+files::VersionFolders folders_of(const GameFiles& old, const GameFiles& next) {
+    const Path program = program_in(old);
+    return program.empty() ? files::VersionFolders() : files::version_folders(program, program_in(next));
 }
 
 // The folders in which the player has something by now, but for the program's and those above it: everybody has files
@@ -115,7 +120,7 @@ private:
 struct Step {
     Step(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, const Selection& selection)
         : old(old), next(next), is_first(selection.from.empty()),
-          folders(files::version_folders(program_in(old), program_in(next))), names(names), brought(old.files) {
+          folders(folders_of(old, next)), names(names), brought(old.files) {
         for (const OwnedFile& file : old.files) packaged[brought.spelled(file.path)] = &file;
         if (old.keeps_apart) own_folders.emplace(selection.files, next);
     }

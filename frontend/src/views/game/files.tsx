@@ -125,9 +125,9 @@ function LeftFiles({storage}: {storage: GameStorage}) {
     const notes = [
         [yours, earlierFiles && `In ${path(earlierFiles)}. `
             + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room `
-            + 'for. Links, and files whose names the game uses again, stay there: copy those yourself.'],
-        [yours, replacedFiles && `What you had changed and a newer copy replaced lies in ${path(replacedFiles)}. `
-            + 'Without its ending “.tolvu-backup”, a file can go back to its place.'],
+            + 'for. Links, and files and folders whose names the game uses again, stay there: copy those yourself.'],
+        [yours, replacedFiles && 'What you had changed and a newer copy replaced lies in '
+            + `${path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`],
         [yours, leftByRepairs && 'Files of the game that you had changed were replaced, and there was no room for a '
             + `copy. Yours are still in ${places(leftByRepairs)}.`],
         ['Copies of your files', leftByMoves && `Moves left them in ${places(leftByMoves)}. `
