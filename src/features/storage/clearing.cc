@@ -184,8 +184,13 @@ bool finish_original(const Clearing& work, Store::Locked core) {
     core.release();
     if (files::kind_of(root) != files::Kind::missing) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
-        if (today && !remove_installed_mods(root, work.go_on)) return false;
-        if (today && !remove_second_copies(root, *today, work.go_on)) return false;
+        if (today) {
+            const auto is_in_use = is_named_in_settings(root, *today, work.go_on);
+            if (!is_in_use) return false;
+            if (*is_in_use) return true;                      // with its folders, for the game may save there yet
+            if (!remove_installed_mods(root, work.go_on)) return false;
+            if (!remove_second_copies(root, *today, work.go_on)) return false;
+        }
         remove_own_files(root);
         remove_empty_folders(root);
     }

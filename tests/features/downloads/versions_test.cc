@@ -292,6 +292,23 @@ TEST_CASE("a game that was uninstalled comes back with what the player had in it
     }
 }
 
+TEST_CASE("a game that goes on saving where it was first played finds its saves after each install") {
+    Updating player;
+    const Path root = player.install("v1");
+    std::filesystem::create_directory(root / "saves");
+    write_text(root / "saves/1", "deep");
+    write_text(root / "game.conf", "saves=" + (root / "saves").native());
+    std::vector<Path> later;
+    for (int time = 0; time < 2; ++time) {
+        player.uninstall();
+        later.push_back(player.install("v1"));
+        player.finish_leftovers();
+        CHECK(text_in(later.back() / "game.conf") == text_in(root / "game.conf"));
+        CHECK(text_in(root / "saves/1") == "deep");
+    }
+    CHECK_FALSE(std::filesystem::exists(later.front()));      // no other copy stays
+}
+
 TEST_CASE("a game that left the library before such games were remembered comes back with what the player had last") {
     Updating player;
     const std::string named = R"({"gameId":")" + player.game + R"("})";

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "library/installation.h"
 #include "library/launch_profiles.h"
+#include "platform/runner.h"
 #include "saves/export_file.h"
 #include "storage/state.h"
 #include "support/ask.h"
@@ -206,6 +207,36 @@ TEST_CASE("second copies of a game that has left again go once it is back") {
     player.remember(last);
     CHECK(player.start() == 0);
     CHECK_FALSE(std::filesystem::exists(left.root));
+}
+
+TEST_CASE("a version whose folder the game still names keeps what the player has there") {
+    constexpr const char* folder = R"(saves = "Z:\\Games\\openttd\\Release-1\\saves")";
+    std::string wide;
+    for (const char* letter = folder; *letter; ++letter) wide.append({*letter, '\0'});
+    TemporaryFolder wine;
+    ::setenv("WINEPREFIX", wine.path.c_str(), 1);
+    const Path local_data = platform::windows_folder(platform::WindowsFolder::local_data);
+    std::filesystem::create_directories(local_data);
+    const Path own = "games/openttd/release-2/config";
+    struct Case { Path file; std::string text; bool is_named; };
+    for (auto& [file, text, is_named] : {
+             Case{own / "game.conf", folder, true},
+             {own / "game.log", folder, false},               // names each version in turn
+             {own / "game.conf", "saves = /games/openttd/release-2/saves", false},
+             {local_data.parent_path() / "LocalLow/Game/game.dat", wide, true}}) {
+        CAPTURE(file);
+        Killed player;
+        const auto left = install(player.game / "release-1", "1"), today = install(player.game / "release-2", "2");
+        for (auto& version : {left, today}) write_file(version.root / "saves/1.sav", "mine");
+        std::filesystem::create_directory(left.root / "screenshots");
+        write_file(player.path / file, text);
+        player.list(left.root, Kind::original, left.files);
+        player.remember(today);
+        CHECK(player.start() == 0);
+        CHECK_FALSE(std::filesystem::exists(left.executable));
+        for (auto name : {"saves/1.sav", "screenshots"}) CHECK(std::filesystem::exists(left.root / name) == is_named);
+    }
+    ::unsetenv("WINEPREFIX");
 }
 
 TEST_CASE("a launcher that is killed leaves nothing half done in the player's own folders") {
