@@ -222,7 +222,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
                                     : TRY(carry_over(entry.get(), uninstalled.get(), next, version, progress));
     if (uninstalled)
         for (auto* old : library::recorded_versions(*uninstalled))
-            leftovers[old->root] = {storage::Leftover::Kind::original, old->files};
+            leftovers[old->root] = storage::given_up(*old);
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
     if (last) library::take_saves_along(TRY(run.store.lock())->data_folder, library::folders_of_next(*last, version));
 

@@ -84,6 +84,10 @@ template <> constinit const json::Record UninstalledGames::table = {"Uninstalled
     required("version", &UninstalledGames::version),
     required("entries", &UninstalledGames::entries)}};
 
+Path program_in(const InstalledVersion& version) {
+    return files::path_inside(version.root, version.executable).value_or(Path());
+}
+
 const ManagedInstallation* installation(const Entry& entry) {
     if (entry.now.managed) return &*entry.now.managed;
     return entry.other && entry.other->managed ? &*entry.other->managed : nullptr;

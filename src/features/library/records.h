@@ -45,6 +45,8 @@ struct InstalledVersion {
     static const json::Record table;
 };
 
+Path program_in(const InstalledVersion& version);             // below `root`; empty when it is not known
+
 struct ManagedInstallation {
     InstalledVersion current;
     std::vector<InstalledVersion> previous;                   // at most 3, newest first

@@ -44,12 +44,10 @@ std::string rebase_value(const std::string& value, const files::RelocatedRoots& 
 }
 
 files::RelocatedRoots folders_of_next(const InstalledVersion& old, const InstalledVersion& next) {
-    const Path old_program = files::path_inside(old.root, old.executable).value_or(Path()),
-               next_program = files::path_inside(next.root, next.executable).value_or(Path());
-    const auto folders = files::version_folders(old_program, next_program);
+    const auto folders = files::version_folders(program_in(old), program_in(next));
     const auto in = [](const Path& root, const Path& folder) { return folder.empty() ? root : root / folder; };
     files::RelocatedRoots roots;
-    Path folder = old_program;
+    Path folder = program_in(old);
     do {                                                      // each on the way, as any may change its name some day
         folder = folder.parent_path();
         roots[in(old.root, folder)] = in(next.root, files::place_in_next(folders, folder));

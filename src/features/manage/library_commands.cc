@@ -131,7 +131,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     storage::Leftovers shared;                                // with another game: they go once that needs them no more
     for (const Installed& one : installed)
         if (storage::who_needs(*core, one.version.root, game) != storage::Need::all_files) leaving.push_back(one);
-        else shared[one.version.root] = {storage::Leftover::Kind::original, one.version.files};
+        else shared[one.version.root] = storage::given_up(one.version);
     storage::Operation operation(store, *core, game);
     core.release();
 

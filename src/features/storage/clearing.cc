@@ -5,6 +5,7 @@
 #include "files/guards.h"
 #include "files/installed_files.h"
 #include "files/look.h"
+#include "files/version_folders.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "mod_folder/own_files.h"
@@ -97,26 +98,26 @@ void remove_own_files(const Path& root) {
     for (auto& path : own) (void)files::remove(path);
 }
 
+struct Today { Path root, program; };                        // the program below the root
+
 // The version that is played today, when it lies beside the given one.
-std::optional<Path> successor_of(const Core& core, const Path& version) {
+std::optional<Today> successor_of(const Core& core, const Path& version) {
     const auto* installed = core.library->installation(version.parent_path().filename().native());
     if (!installed || installed->current.root.parent_path() != version.parent_path()) return std::nullopt;
-    return installed->current.root;
+    return Today{installed->current.root, program_in(installed->current)};
 }
 
 // What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes.
 // False when it was stopped.
-bool remove_second_copies(const Path& root, const Path& today, const files::GoOn& go_on) {
-    const auto left = files::scan_installed_files(root, go_on, files::Names::any),
-               moved = files::scan_installed_files(today, go_on, files::Names::any);
-    if (!left || !moved) return false;
-    std::vector<files::InstalledFile> twice;                  // by name and size: a backup changes dates
-    const auto undated = [](files::InstalledFile file) { return file.modified = {}, file; };
-    std::ranges::set_intersection(left->files, moved->files, std::back_inserter(twice), std::less(), undated, undated);
-    for (const files::InstalledFile& file : twice) {
-        const Path mine = root / file.path, his = today / file.path;
+bool remove_second_copies(const Path& root, const Path& program, const Today& today, const files::GoOn& go_on) {
+    const auto left = files::scan_installed_files(root, go_on, files::Names::any);
+    if (!left) return false;
+    const auto folders = program.empty() ? files::VersionFolders() : files::version_folders(program, today.program);
+    for (const files::InstalledFile& file : left->files) {
+        const Path mine = root / file.path, his = today.root / files::place_in_next(folders, file.path);
         const auto look = [&] { return std::pair(files::look_of(mine), files::look_of(his)); };
         const auto before = look();
+        if (!before.second || before.second->size != file.bytes || files::leads_through_link(his)) continue;
         const auto digest = files::sha256_file(mine, go_on);
         const bool is_same = digest && digest == files::sha256_file(his, go_on);
         if (is_same && look() == before) (void)files::remove(mine);
@@ -185,11 +186,11 @@ bool finish_original(const Clearing& work, Store::Locked core) {
     if (files::kind_of(root) != files::Kind::missing) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
         if (today) {
-            const auto is_in_use = is_named_in_settings(root, *today, work.go_on);
+            const auto is_in_use = is_named_in_settings(root, today->root, work.go_on);
             if (!is_in_use) return false;
             if (*is_in_use) return true;                      // with its folders, for the game may save there yet
             if (!remove_installed_mods(root, work.go_on)) return false;
-            if (!remove_second_copies(root, *today, work.go_on)) return false;
+            if (!remove_second_copies(root, work.item.program, *today, work.go_on)) return false;
         }
         remove_own_files(root);
         remove_empty_folders(root);

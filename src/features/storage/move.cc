@@ -33,12 +33,17 @@ files::GoOn until_cancelled(const Work& move) { return [&](std::uint64_t) { retu
 
 // ---- what will move
 
+// With this a version's folder begins wherever the game lies.
+std::string name_start(const InstalledVersion& version) {
+    const std::string testing = fmt::format("testing-{}-", version.asset_id);
+    const bool is_testing = version.root.filename().native().starts_with(testing);
+    return is_testing ? testing : fmt::format("release-{}-", version.asset_id);
+}
+
 Result<std::string> new_folder_name(const InstalledVersion& version) {
-    const std::string name = version.root.filename();
-    const Path checked = TRY(files::archive_entry_path(name));
+    const Path checked = TRY(files::archive_entry_path(version.root.filename().native()));
     if (checked != checked.filename()) return fail("A managed version folder has an invalid name.");
-    const bool is_testing = name.starts_with(fmt::format("testing-{}-", version.asset_id));
-    return fmt::format("{}-{}-{}", is_testing ? "testing" : "release", version.asset_id, Uuid::random().text());
+    return name_start(version) + Uuid::random().text();
 }
 
 Result<> check_others(const Core& core, const MovePlan& plan) {
@@ -218,7 +223,7 @@ Result<Unfinished> list_folders(Store& store, const MovePlan& plan, const std::v
     Leftovers folders;
     for (const Copy& copy : copies) folders[plan.game_folder / copy.target.filename()].kind = Leftover::Kind::version;
     for (auto* version : library::recorded_versions(*plan.entry))
-        folders[version->root] = {Leftover::Kind::original, version->files};
+        folders[version->root] = given_up(*version);
     return Unfinished::list(store, std::move(folders));
 }
 
@@ -269,8 +274,11 @@ Result<Unfinished> list_earlier_copies(Store& store, const MovePlan& plan, std::
     Leftovers earlier;
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(plan.game_folder, failure), end; !failure && entry != end;
-         entry.increment(failure))
-        earlier[entry->path()].kind = Leftover::Kind::original;
+         entry.increment(failure)) {
+        Leftover& copy = earlier[entry->path()] = {.kind = Leftover::Kind::original};
+        for (auto* version : library::recorded_versions(*plan.entry))
+            if (entry->path().filename().native().starts_with(name_start(*version))) copy = given_up(*version);
+    }
     for (auto& [source, name] : plan.versions) earlier.erase(plan.game_folder / name);
     return Unfinished::list(store, std::move(earlier), std::move(ending));
 }

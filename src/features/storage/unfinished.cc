@@ -11,6 +11,7 @@ namespace storage {
 constinit const json::Record Leftover::table = {"Leftover", json::lenient, {
     json::required("kind", &Leftover::kind),
     json::defaulted("files", &Leftover::files).unless_empty(),
+    json::defaulted("program", &Leftover::program).unless_empty(),
     json::required("listedAt", &Leftover::listed_at)}};
 
 constinit const json::Record LeftoverDocument::table = {"LeftoverDocument", json::lenient, {
@@ -39,6 +40,10 @@ void strike_off(const std::shared_ptr<Guarded<LeftoverList>>& list, const Leftov
         });
 }
 
+}
+
+Leftover given_up(library::InstalledVersion version) {
+    return {.kind = Kind::original, .files = std::move(version.files), .program = program_in(version)};
 }
 
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
@@ -78,8 +83,7 @@ bool is_unfinished_version(Store& store, const Path& folder) {
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next) {
     Leftovers folders = {{next.root, {Kind::version}}};
     if (entry)
-        for (auto& forgotten : library::versions_to_forget(*entry, next))
-            folders[forgotten.root] = {Kind::original, std::move(forgotten.files)};
+        for (auto& forgotten : library::versions_to_forget(*entry, next)) folders[forgotten.root] = given_up(forgotten);
     return folders;
 }
 

@@ -38,10 +38,12 @@ struct Leftover {
     };
     Kind kind = Kind::scratch;
     std::vector<files::OwnedFile> files = {};                 // of an original: what its package brought
+    Path program = {};                                        // of an original, below its folder, where that is known
     std::uint64_t listed_at = 0;                              // Unix ms
     static const json::Record table;
 };
 using Leftovers = std::map<std::string, Leftover>;            // by path
+Leftover given_up(library::InstalledVersion version);         // an original
 
 struct LeftoverDocument {
     std::uint32_t version = 1;

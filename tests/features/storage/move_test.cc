@@ -39,6 +39,13 @@ struct Moving : Profile {
         const auto outcome = move_game(store, plan().value(), move);
         return outcome ? *outcome : "! " + outcome.error().text;
     }
+    // As a player does it: what earlier moves left goes too.
+    void go(const std::string& location) {
+        Work move;
+        const auto plan = this->plan("openttd", location).value();
+        REQUIRE(move_game(store, plan, move));
+        REQUIRE(list_earlier_copies(store, plan, {}));
+    }
     const library::Entry& entry() { return *(*store.lock())->library->find("openttd"); }
 };
 
@@ -96,16 +103,11 @@ TEST_CASE("a game that moves away and back again and again leaves one copy of th
     Moving game;
     const Path save = game.old / "release-2-a/save";
     write_file(save / "2.sav", "older");
-    const auto go = [&](std::string_view location) {
-        Work move;
-        const auto plan = game.plan("openttd", std::string(location)).value();
-        REQUIRE(move_game(game.store, plan, move));
-        REQUIRE(list_earlier_copies(game.store, plan, {}));       // and they go
-    };
-    go(game.location);
+    game.go(game.location);
     write_text(game.entry().now.managed->current.root / "save/2.sav", "newer");
-    for (int i = 0; i < 2; ++i) go(main_library), go(game.location);
-    go(main_library);
+    const std::string home(main_library);
+    for (int i = 0; i < 2; ++i) game.go(home), game.go(game.location);
+    game.go(home);
     CHECK(is_whole(game.entry()));
     CHECK(names_in(save) == "2.sav");                         // which differs from today's
     const auto copies = [](const Path& folder) {
@@ -114,6 +116,23 @@ TEST_CASE("a game that moves away and back again and again leaves one copy of th
     };
     CHECK(copies(game.old) == 1);
     CHECK(copies(game.library) == 1);
+}
+
+TEST_CASE("a game that comes back leaves no copies of its older versions, also where their packages' folders differ") {
+    Moving game;
+    const auto version = [&](int number) {
+        const std::string folder = fmt::format("boats-{}", number);
+        const Path root = game.old / fmt::format("release-{}-b", number);
+        auto installed = install(root, folder, number, {folder + "/game.exe"});
+        installed.executable = root / folder / "game.exe";
+        write_file(root / folder / "mods/large", "mine");
+        return installed;
+    };
+    REQUIRE(put_game(*(*game.store.lock())->library, "openttd", {{version(4), {version(3)}}}));
+    game.go(game.location);
+    CHECK(std::filesystem::exists(game.old / "release-3-b/boats-3/mods/large"));
+    game.go(std::string(main_library));
+    for (auto name : {"release-3-b", "release-4-b"}) CHECK_FALSE(std::filesystem::exists(game.old / name));
 }
 
 TEST_CASE("an original stays whole while another game uses a file of it") {

@@ -1,5 +1,6 @@
 #include "storage/unfinished.h"
 #include "base/clock.h"
+#include "files/installed_files.h"
 #include "library/installation.h"
 #include "library/launch_profiles.h"
 #include "platform/runner.h"
@@ -24,7 +25,7 @@ struct Killed : TemporaryFolder {
     LeftoverDocument listed;
 
     void list(const Path& path, Kind kind, std::vector<files::OwnedFile> files = {}) {
-        listed.items[path] = {kind, std::move(files), now_unix_ms()};
+        listed.items[path] = {.kind = kind, .files = std::move(files), .listed_at = now_unix_ms()};
     }
     // Answers how many things wait for another start.
     std::size_t start() {
@@ -38,6 +39,13 @@ struct Killed : TemporaryFolder {
         REQUIRE(put_game(*library::load_local_library(path).value(), "openttd", {{std::move(version)}}));
     }
 };
+
+std::vector<std::string> names_of_files(const Path& folder) {
+    const auto found = files::scan_installed_files(folder).value();
+    std::vector<std::string> names;
+    for (auto& file : found.files) names.push_back(file.path);
+    return names;
+}
 
 }
 
@@ -237,6 +245,22 @@ TEST_CASE("a version whose folder the game still names keeps what the player has
         for (auto name : {"saves/1.sav", "screenshots"}) CHECK(std::filesystem::exists(left.root / name) == is_named);
     }
     ::unsetenv("WINEPREFIX");
+}
+
+TEST_CASE("second copies go also where the package's folder bears the version") {
+    Killed player;
+    const auto install_in = [&](const Path& root, const std::string& folder) {
+        auto version = install(root, folder, 1, {folder + "/bin/game.exe"});
+        version.executable = root / folder / "bin/game.exe";
+        for (const Path& file : {root / folder / "mods/large", root / "beside"}) write_file(file, "mine");
+        return version;
+    };
+    const auto left = install_in(player.game / "release-1", "boats-1");
+    write_file(left.root / "boats-1/mods/changed", "older");
+    player.remember(install_in(player.game / "release-2", "boats-2"));
+    player.listed.items[left.root] = given_up(left);
+    CHECK(player.start() == 0);
+    CHECK(names_of_files(left.root) == std::vector<std::string>{"boats-1/mods/changed"});
 }
 
 TEST_CASE("a launcher that is killed leaves nothing half done in the player's own folders") {

@@ -117,8 +117,7 @@ Result<std::string> remove_testing(Store& store) {
     const InstalledVersion& version = change.entry->testing->version;
     TRY(check_location(change.game_folder, version));
     const auto forget = [&]() -> Result<storage::Unfinished> {
-        auto listed = TRY(storage::Unfinished::list(
-            store, {{version.root, {storage::Leftover::Kind::original, version.files}}}));
+        auto listed = TRY(storage::Unfinished::list(store, {{version.root, storage::given_up(version)}}));
         TRY(record(store, [](auto& testing) { testing.reset(); }));
         return listed;
     };
