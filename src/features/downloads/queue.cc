@@ -80,9 +80,20 @@ Result<> resume_after_start(Job& job) {
     return {};
 }
 
+// What failed is over once the game has a later download: trying both again would only bring an older version back. The
+// website still asks how its own requests ended.
+void cancel_overtaken_jobs(std::vector<Job>& jobs) {
+    for (auto job = jobs.begin(); job != jobs.end(); ++job) {
+        if (job->status != Status::failed || is_recent_remote_job(*job)) continue;
+        if (std::ranges::find(job + 1, jobs.end(), job->game_id, &Job::game_id) != jobs.end())
+            job->status = Status::cancelled;
+    }
+}
+
 // Lets go of finished jobs and of what is too old to matter. False when some of their files could not be removed: those
 // jobs stay.
 bool prune_finished_jobs(Document& document, const Path& data_folder) {
+    cancel_overtaken_jobs(document.jobs);
     auto& outcomes = document.remote_outcomes;
     std::erase_if(outcomes, [](auto& outcome) { return !is_recent(outcome.second.created_at); });
     bool all_removed = true;
@@ -188,9 +199,9 @@ Result<std::string> enqueue_download(State& state, Order order) {
                 return fail("Too many remote installs were received today.");
             next.remote_receipts[*order.remote_request] = job.created_at;
         }
-        prune_finished_jobs(next, state.data_folder);
-        if (next.jobs.size() >= most_jobs) return fail("The queue is full. Clear completed downloads first.");
         next.jobs.push_back(std::move(job));
+        prune_finished_jobs(next, state.data_folder);
+        if (next.jobs.size() > most_jobs) return fail("The queue is full. Clear completed downloads first.");
         return {};
     }));
     state.bell.ring();

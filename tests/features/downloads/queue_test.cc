@@ -63,7 +63,7 @@ TEST_CASE("a game has one download, of a package that was reviewed") {
     wrong.adoption_source = queue.folder.path;
     CHECK(enqueue_download(*queue, wrong).error().text ==
           "Choose a reviewed Stable package to adopt an existing install.");
-    CHECK((*queue).jobs().size() == 2);
+    CHECK((*queue).jobs().size() == 1);
 }
 
 TEST_CASE("finished downloads make room, and take their files along") {
@@ -90,13 +90,36 @@ TEST_CASE("finished downloads make room, and take their files along") {
 
     (*queue).stored.touch([](Document& now) {
         now.jobs.resize(60, now.jobs[0]);
-        for (Job& job : now.jobs) job.status = Status::failed;
+        for (std::size_t i = 0; i < now.jobs.size(); ++i) {
+            now.jobs[i].game_id = fmt::format("game-{}", i);
+            now.jobs[i].status = Status::failed;
+        }
     });
     CHECK(enqueue_download(*queue, order("retroarch")).error().text ==
           "The queue is full. Clear completed downloads first.");
     (*queue).stored.touch([](Document& now) { now.jobs.back().status = Status::complete; });
     queue.add("retroarch");
     CHECK((*queue).jobs().size() == 60);
+}
+
+TEST_CASE("failed downloads make room once their game has a later one") {
+    Queue queue;
+    queue.add("dolphin");
+    (*queue).stored.touch([](Document& now) {
+        now.jobs.resize(60, now.jobs[0]);
+        for (std::size_t i = 0; i < now.jobs.size(); ++i) {
+            now.jobs[i].id = fmt::format("download-{}", i);
+            now.jobs[i].status = Status::failed;
+        }
+        now.jobs[7].id = "download-remote-" + Uuid::random().text();             // the website may ask yet
+    });
+    const std::string last = (*queue).jobs().back().id, remote = (*queue).jobs()[7].id;
+    queue.add("retroarch");
+    CHECK((*queue).jobs().size() == 3);
+    CHECK((*queue).find(last));
+    CHECK((*queue).find(remote));
+    queue.add("dolphin");
+    CHECK_FALSE((*queue).find(last));
 }
 
 TEST_CASE("install requests from elsewhere are counted for a day, and their ends told for two") {
