@@ -42,6 +42,7 @@ Result<Core> load(const files::Path& data_folder) {
     auto loading = std::async(preferences::load, data_folder);
     core.library = TRY(from(data_folder / store::library_file.name, library::load_local_library(data_folder)));
     core.preferences = TRY(from(preferences, loading.get()));
+    core.preferences->library = &*core.library;
     core.releases = Owned<catalogue::ReleaseCache>::make(data_folder / store::releases_file.name);
     core.downloads = TRY(from(data_folder / store::downloads_file.name, downloads::load_download_queue(data_folder)));
     core.sessions = Owned<account::Sessions>::make();

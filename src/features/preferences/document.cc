@@ -1,10 +1,15 @@
 #include "preferences/document.h"
 #include "base/text.h"
+#include "catalogue/games.h"
+#include "library/document.h"
+#include "preferences/activity.h"
 #include "preferences/artwork.h"
 #include "preferences/discovery.h"
+#include "preferences/games.h"
 #include "preferences/validation.h"
 #include "preferences/wishlist.h"
 #include "store/state_files.h"
+#include <algorithm>
 
 namespace preferences {
 namespace {
@@ -15,6 +20,25 @@ void note(const ByGame<T>& before, const ByGame<T>& now, std::uint64_t revision,
         if (auto old = before.find(game); old == before.end() || old->second != record) changed[game] = revision;
 }
 
+}
+
+// What is kept of the player's own games and web games outlasts them, and each new one brings more. Those that he has
+// not played for longest go first.
+void State::make_room(PreferencesDocument& next) const {
+    const auto is_there = [&](const std::string& game) {
+        return catalogue::find_game(game) || library->find(game) || game_preferences(next, game).library_saved;
+    };
+    const auto fit = [&](auto& records) {
+        if (records.size() <= most_games || !library) return;
+        std::vector<std::pair<std::uint64_t, std::string>> gone;
+        for (auto& [game, record] : records)
+            if (!is_there(game)) gone.emplace_back(game_activity(next, game).last_played, game);
+        std::ranges::sort(gone);
+        gone.resize(std::min(gone.size(), records.size() - most_games));
+        for (auto& [played, game] : gone) records.erase(game);
+    };
+    fit(next.games);
+    fit(next.activity);
 }
 
 void State::note_changed_games(const PreferencesDocument& before) {

@@ -18,8 +18,8 @@ bool has_known_shelves(const Settings& settings, const Ids& collections) {
 }
 
 bool has_supported_size(const PreferencesDocument& document) {
-    return document.version == 1 && document.games.size() <= 1000 && document.collections.size() <= 40 &&
-           document.activity.size() <= 1000;
+    return document.version == 1 && document.games.size() <= most_games && document.collections.size() <= 40 &&
+           document.activity.size() <= most_games;
 }
 
 bool is_valid_order(const std::vector<std::string>& wishlist) {

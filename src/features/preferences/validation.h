@@ -4,6 +4,7 @@
 
 namespace preferences {
 
+inline constexpr std::size_t most_games = 1000;               // of which something is kept
 inline constexpr std::uint64_t longest_play = 315'360'000;    // seconds: ten years
 
 // What every document must hold before it is written and after it was read; answers the first fault.

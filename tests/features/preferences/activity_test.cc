@@ -1,6 +1,9 @@
+#include "library/document.h"
 #include "preferences/activity.h"
+#include "preferences/games.h"
 #include "support/profile.h"
 #include <doctest/doctest.h>
+#include <fmt/format.h>
 
 using namespace preferences;
 
@@ -23,4 +26,26 @@ TEST_CASE("play is recorded, the newest session first") {
     CHECK(record_play(state, too_long).error() == Error("Invalid play history."));
     CHECK_FALSE(state.document().activity.contains("openttd"));
     CHECK(state.document().activity.at("zelda64").total_seconds == 10);
+}
+
+TEST_CASE("games that are gone make room for new ones, the longest unplayed first") {
+    Profile profile;
+    auto store = profile.store.lock();
+    State& state = *(*store)->preferences;
+    const auto own = [](int number) { return fmt::format("custom-{}", number); };
+    REQUIRE(put_library_entry(*(*store)->library, {.game_id = own(1), .title = "Own", .custom = true,
+                                                   .now = {.executable = "/own.exe", .sha256 = std::string(64, 'a')}}));
+    REQUIRE(state.change([&](PreferencesDocument& next) {
+        for (int i = 1; i <= 1000; ++i) next.games[own(i)], next.activity[own(i)].last_played = i;
+        next.games[own(2)].library_saved = true;              // as a pinned web game
+    }));
+    REQUIRE(record_launch(state, "zelda64", 5000));
+    REQUIRE(save_game_to_library(state, "zelda64"));
+    const auto check = [&](auto& games) {
+        CHECK(games.size() == 1000);
+        for (auto& kept : {own(1), own(2), own(4), std::string("zelda64")}) CHECK(games.contains(kept));
+        CHECK_FALSE(games.contains(own(3)));
+    };
+    check(state.document().activity);
+    check(state.document().games);
 }
