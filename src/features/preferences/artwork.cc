@@ -1,5 +1,6 @@
 #include "preferences/artwork.h"
 #include "base/digest.h"
+#include "base/text.h"
 #include "images/image.h"
 #include <fmt/format.h>
 
@@ -12,6 +13,27 @@ constexpr images::Limits limits{.longest_side = 8192, .decoded_bytes = 134'217'7
 
 files::Path new_temporary(const files::Path& folder) {
     return folder / fmt::format("{}{}.tmp", unfinished, Uuid::random().text());
+}
+
+// How the small copy of a picture is called, which is made for lists.
+std::string small_name(const files::Path& name) { return "small-" + name.stem().native(); }
+
+bool is_artwork(std::string_view name) {
+    if (name.starts_with("small-")) return is_sha256_text(name.substr(6));
+    return name.ends_with(".png") && is_sha256_text(name.substr(0, name.size() - 4));
+}
+
+std::set<std::string> names_of_artwork(const PreferencesDocument& document) {
+    std::set<std::string> names;
+    const auto add = [&](const std::optional<std::string>& name) {
+        if (name) names.insert({*name, small_name(*name)});
+    };
+    for (auto& [id, game] : document.games) {
+        add(game.cover);
+        if (!game.artwork) continue;
+        for (auto& name : {game.artwork->hero, game.artwork->background, game.artwork->logo}) add(name);
+    }
+    return names;
 }
 
 bool is_opaque(const images::Image& image) {
@@ -53,11 +75,15 @@ Result<std::string> keep_artwork(const files::Path& folder, std::string_view png
     return name;
 }
 
-void remove_unfinished_artwork(const files::Path& folder) {
+void clear_artwork(const files::Path& folder, const PreferencesDocument& document) {
     if (files::is_link(folder)) return;
+    const auto shown = names_of_artwork(document);
     files::Failure failure;
-    for (std::filesystem::directory_iterator entry(folder, failure), end; entry != end; entry.increment(failure))
-        if (entry->path().filename().native().starts_with(unfinished)) (void)files::remove(entry->path());
+    for (std::filesystem::directory_iterator entry(folder, failure), end; entry != end; entry.increment(failure)) {
+        const std::string name = entry->path().filename();
+        if (name.starts_with(unfinished) || (is_artwork(name) && !shown.contains(name)))
+            (void)files::remove(entry->path());
+    }
 }
 
 std::optional<std::string> read_artwork(const files::Path& folder, const std::string& name) {
@@ -66,7 +92,7 @@ std::optional<std::string> read_artwork(const files::Path& folder, const std::st
 }
 
 std::optional<std::string> read_cover(const files::Path& folder, const std::string& name) {
-    const files::Path small = folder / ("small-" + files::Path(name).stem().native());
+    const files::Path small = folder / small_name(name);
     if (auto copy = files::read_whole(small, largest_shown); copy && images::recognise(*copy)) return copy;
     auto whole = read_artwork(folder, name);
     auto copy = whole ? small_copy(*whole) : std::nullopt;

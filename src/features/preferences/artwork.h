@@ -10,8 +10,9 @@ namespace preferences {
 Result<std::string> prepare_artwork(const files::Path& picture, ArtworkKind role);
 // Puts it into the folder and answers its name there.
 Result<std::string> keep_artwork(const files::Path& folder, std::string_view png);
-// Removes what a killed program left of pictures that it was writing.
-void remove_unfinished_artwork(const files::Path& folder);
+// Removes the pictures that no game shows any more, and what a killed program left of those that it was writing. For
+// the program's start: until then the player can have a picture back.
+void clear_artwork(const files::Path& folder, const PreferencesDocument& document);
 // A picture in the folder; nothing when it is none or too large to show.
 std::optional<std::string> read_artwork(const files::Path& folder, const std::string& name);
 

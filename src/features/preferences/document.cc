@@ -76,7 +76,8 @@ Result<Owned<State>> load(const files::Path& data_folder) {
     for (auto& [id, game] : stored.document.games)
         if (game.wishlist) list_on_wishlist(stored.document, id);
 
-    remove_unfinished_artwork(data_folder / "covers");
+    // A file that was lost may come back, and names them again.
+    if (files::kind_of(path) != files::Kind::missing) clear_artwork(data_folder / "covers", stored.document);
     auto check = [](const StoredPreferences& next) { return validate_preferences(next.document); };
     return Owned<State>::make(store::Document<StoredPreferences>(path, limit, check, std::move(stored)));
 }

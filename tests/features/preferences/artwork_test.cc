@@ -62,6 +62,25 @@ TEST_CASE("a stored picture is used again, and nothing else in its place is touc
     CHECK(keep_artwork(folder / "link", "a picture").error().text == "Artwork folder cannot be a link.");
 }
 
+TEST_CASE("the next start removes pictures that no game shows, and nothing else") {
+    TemporaryFolder folder;
+    const auto covers = folder / "covers";
+    std::vector<std::string> names;
+    for (int width = 1; width <= 5; ++width) names.push_back(keep_artwork(covers, png(width, 1)).value());
+    for (auto& name : names) REQUIRE(read_cover(covers, name));               // and makes the small ones
+    write_text(covers / "mine.png", "the player's");
+    CHECK(load(folder.path));                                 // their list is out of reach, and may come back
+    CHECK(std::distance(std::filesystem::directory_iterator(covers), {}) == 11);
+    REQUIRE(load(folder.path).value()->change([&](PreferencesDocument& next) {
+        next.games["zelda64"].cover = names[0];
+        next.games["angband"].artwork = {.hero = names[1], .background = names[2], .logo = names[3]};
+    }));
+    CHECK(load(folder.path));
+    for (auto& name : names) CHECK(read_artwork(covers, name).has_value() == (name != names[4]));
+    CHECK(std::distance(std::filesystem::directory_iterator(covers), {}) == 9);
+    CHECK(std::filesystem::exists(covers / "mine.png"));
+}
+
 TEST_CASE("lists show a small copy of a cover, or the large one where none can be made") {
     TemporaryFolder folder;
     const std::string large = png(480, 720), odd = "\x89PNG\r\n\x1a\n.";
