@@ -1,6 +1,6 @@
-import type {ComponentChildren} from 'preact';
+import type {ComponentChildren, TargetedKeyboardEvent} from 'preact';
 import {signal, useComputed, useSignal} from '@preact/signals';
-import {useEffect, useLayoutEffect} from 'preact/hooks';
+import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {folded} from '../core/words';
 import {gameOf} from '../library/games';
 import {SearchField} from '../parts/search-field';
@@ -107,21 +107,29 @@ function Found({hasOthers}: {hasOthers: boolean}) {
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('.people [data-person]')];
 
-function steer(event: KeyboardEvent) {
-    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0, all = rows();
+const searchIn = (people: HTMLElement) => people.querySelector('input')!;
+
+/// Whoever types a name looks for it. On a row its first blank would open a conversation, and take the rest there.
+function steer(event: TargetedKeyboardEvent<HTMLElement>) {
+    const {key, ctrlKey, altKey, metaKey} = event, all = rows();
+    const isText = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
     const at = all.indexOf((event.target as Element).closest('li')?.querySelector('[data-person]') as HTMLElement);
-    if (!step || at < 0) return;
+    if (at < 0) return;
+    if (isText) return searchIn(event.currentTarget).select();
+    const step = {ArrowDown: 1, ArrowUp: -1}[key];
+    if (!step) return;
     event.preventDefault();
     all[at + step]?.focus();
 }
 
 export function People({children}: {children?: ComponentChildren}) {
-    useLayoutEffect(() => void (chosen.value || rows()[0]?.focus()), [!people.value]);
+    const list = useRef<HTMLElement>(null);
+    useLayoutEffect(() => void (chosen.value || searchIn(list.current!).focus()), []);
     const text = folded(query.value.trim());
     const shown = [...personOf.value.values()].sort((a, b) => a.name.localeCompare(b.name, 'en'))
         .filter(({handle, name}) => folded(name).includes(text) || handle.includes(text));
     return (
-        <nav class="people" aria-label="People" onKeyDown={steer}>
+        <nav ref={list} class="people" aria-label="People" onKeyDown={steer}>
             <SearchField label="Find people" text={query.value} look={text => (query.value = text)}
                 enter={() => rows()[0]?.focus()} />
             <div class="scroller">
