@@ -128,6 +128,18 @@ test('what one window is sending is not sent by another, which has it too', asyn
     equal(sent.length, 1);
 });
 
+test('two windows that write to the same friend write over nothing of each other', async () => {
+    const {sent} = service(), other = await import('../src/chat/talk?of a third window' as string);
+    other.write('mira', 'from there');
+    const isSent = other.send('mira');
+    write('mira', 'from he');
+    await isSent;
+    signIn('nobody');
+    signIn('robin');
+    deepEqual([sent.length, unsent('mira')], [1, ['from he']]);
+    write('mira', '');
+});
+
 test('a store that is full, or damaged, keeps nobody from writing', async () => {
     const {sent} = service(), {setItem} = localStorage;
     localStorage.setItem('chat robin ada', '{"draft": "hal');

@@ -25,6 +25,8 @@ export interface Message {
     clip?: Clip;
     /// Tells the service that a second try is no second message.
     requestKey: string;
+    /// When the player sent it.
+    at: number;
     /// Why the last try failed, in the core's words. The next one is up to the player.
     refusal?: string;
 }
@@ -36,16 +38,37 @@ interface Letter {
 }
 const empty: Letter = {draft: '', outgoing: []};
 
-/// By the other's handle.
-const letters = keepUnsent<Letter>('chat', ({draft, outgoing}) => !!draft.trim() || outgoing.length > 0);
-export const letterTo = (to: string) => letters.all.value[to] ?? empty;
+/// A draft is kept by the other's handle, and each message by that and its key: so two windows that write to somebody at
+/// the same time write nothing of each other's over.
+const parts = keepUnsent<Letter>('chat', ({draft, outgoing}) => !!draft.trim() || outgoing.length > 0);
+const placeOf = (to: string, requestKey: string) => `${to} ${requestKey}`;
 
-function put(to: string, change: Partial<Letter>) {
-    const letter = {...letterTo(to), ...change};
-    if (letter.draft || letter.outgoing.length) letters.put(to, letter);
-    else letters.forget(to);
-}
-export const write = (to: string, draft: string) => put(to, {draft});
+export const write = (to: string, draft: string) => (draft ? parts.put(to, {...empty, draft}) : parts.forget(to));
+const put = (to: string, message: Message) =>
+    parts.put(placeOf(to, message.requestKey), {...empty, outgoing: [message]});
+export const drop = (to: string, requestKey: string) => parts.forget(placeOf(to, requestKey));
+
+/// Earlier versions kept all that the player wrote to somebody in one.
+effect(() => {
+    for (const [to, {draft, outgoing}] of Object.entries(parts.all.value)) {
+        if (to.includes(' ') || !outgoing.length) continue;
+        outgoing.forEach((message, at) => put(to, {...message, at}));
+        write(to, draft);
+    }
+});
+
+/// By the other's handle.
+const letters = computed(() => {
+    const all = new Map<string, Letter>();
+    for (const [place, {draft, outgoing}] of Object.entries(parts.all.value)) {
+        const [to] = place.split(' '), others = all.get(to) ?? empty;
+        all.set(to, {
+            draft: others.draft || draft, outgoing: [...others.outgoing, ...outgoing].sort((a, b) => a.at - b.at),
+        });
+    }
+    return all;
+});
+export const letterTo = (to: string) => letters.value.get(to) ?? empty;
 
 export const conversationOf = computed(() => new Map(conversations.value.map(one => [one.id, one])));
 
@@ -63,7 +86,7 @@ export async function find(whom: {q: string} | {handle: string}): Promise<Person
 }
 
 /// Those to whom the player writes, which changes less often than what he writes.
-const addressees = computed(() => Object.keys(letters.all.value).join(' '));
+const addressees = computed(() => [...letters.value.keys()].join(' '));
 
 /// Everybody with a relation to the player, whoever is in a conversation or about to be, and who was just picked.
 export const personOf = computed(() => {
@@ -138,15 +161,18 @@ export function open(handle: string) {
 const turnOf = (to: string) => `sends to ${to}`;
 
 /// Behind all others, also when it was refused before.
-function enqueue(to: string, message: Message, change: Partial<Letter> = {}): Promise<unknown> {
-    const others = letterTo(to).outgoing.filter(one => one.requestKey !== message.requestKey);
-    put(to, {...change, outgoing: [...others, message]});
-    return navigator.locks.request(turnOf(to), () => post(to, message));
+function enqueue(to: string, message: Omit<Message, 'at'>): Promise<unknown> {
+    const {at = 0} = letterTo(to).outgoing.at(-1) ?? {};
+    put(to, {...message, at: Math.max(Date.now(), at + 1)});
+    return navigator.locks.request(turnOf(to), () => post(to, message.requestKey));
 }
 
 export async function send(to: string) {
     const text = letterTo(to).draft.trim();
-    if (text) await enqueue(to, {text, requestKey: crypto.randomUUID()}, {draft: ''});
+    if (!text) return;
+    const isSent = enqueue(to, {text, requestKey: crypto.randomUUID()});
+    write(to, '');
+    await isSent;
 }
 
 /// What the player is writing waits.
@@ -159,33 +185,29 @@ export async function takeBack(to: string, clip: Clip) {
     keep(thread);
 }
 
-export const drop = (to: string, requestKey: string) =>
-    put(to, {outgoing: letterTo(to).outgoing.filter(one => one.requestKey !== requestKey)});
-
 export const sendAgain = (to: string, {refusal: _, ...message}: Message) => enqueue(to, message);
 
 /// What was on its way when its window ended. As long as any window sends to somebody, theirs can wait.
 export function sendRest() {
-    for (const [to, {outgoing}] of Object.entries(letters.all.value)) {
+    for (const [to, {outgoing}] of letters.value) {
         const rest = outgoing.filter(({refusal}) => !refusal);
         const sendAll = async (turn: Lock | null) => {
-            if (turn) for (const message of rest) await post(to, message);
+            if (turn) for (const {requestKey} of rest) await post(to, requestKey);
         };
         if (rest.length) void navigator.locks.request(turnOf(to), {ifAvailable: true}, sendAll);
     }
 }
 
 /// Somebody else may have signed in before its turn or its answer: then it waits until its player is back.
-async function post(to: string, {text, clip, requestKey}: Message) {
-    const by = player.value;
-    if (!letterTo(to).outgoing.some(one => one.requestKey === requestKey)) return;
+async function post(to: string, requestKey: string) {
+    const by = player.value, find = () => letterTo(to).outgoing.find(one => one.requestKey === requestKey);
+    const {text, clip} = find() ?? {};
+    if (text === undefined) return;
     const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
         .catch((refused: Error) => refused);
-    if (player.value !== by) return;
-    if (answer instanceof Error) {
-        const refusal = answer.message, {outgoing} = letterTo(to);
-        return put(to, {outgoing: outgoing.map(one => (one.requestKey === requestKey ? {...one, refusal} : one))});
-    }
+    const message = player.value === by && find();
+    if (!message) return;
+    if (answer instanceof Error) return put(to, {...message, refusal: answer.message});
     ++changes.conversations;
     keep(answer.thread);
     drop(to, requestKey);
