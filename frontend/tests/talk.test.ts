@@ -27,18 +27,21 @@ const pause = () => new Promise(done => setTimeout(done));
 
 type Asked = {action: string; data: {id: string; text: string; clip?: string; requestKey: string}};
 
-/// A service that has one conversation. It refuses with a sentence, and never answers what is sent to somebody.
+/// A service that has one conversation. It refuses with a sentence, loses so many answers, and never answers what is
+/// sent to somebody.
 function service() {
     const mira: Conversation = {id: 'mira', title: 'Mira', unread: 0, posts: []};
-    const sent: string[] = [], now = {refuse: '', hang: ''};
+    const sent: string[] = [], done = new Set<string>(), now = {refuse: '', lose: 0, hang: ''};
     const answer = ({action, data}: Asked): [number, unknown] => {
         if (action === 'lookup') return [200, {people: []}];
         if (action === 'remove-clip') mira.posts.forEach(({clip}) => clip?.id === data.clip && (clip!.state = 'gone'));
         if (action !== 'send') return [200, {thread: structuredClone(mira)}];
         sent.push(data.requestKey);
-        if (now.refuse) return [400, now.refuse];
+        if (now.refuse) return [400, JSON.stringify({message: now.refuse, code: 'blocked', status: 403})];
         const clip = data.clip ? {id: data.clip, title: 'Out at sea', state: 'ready' as const} : null;
-        mira.posts.push({author: 'me', at: 0, text: data.text, clip});
+        if (!done.has(data.requestKey)) mira.posts.push({author: 'me', at: 0, text: data.text, clip});
+        done.add(data.requestKey);
+        if (now.lose && now.lose--) return [400, 'No answer came.'];
         return [200, {thread: structuredClone(mira)}];
     };
     const fetch = async (_: string, {body}: {body: string}) => {
@@ -83,10 +86,51 @@ test('a message that was refused waits apart from what is written since, and arr
     equal(locks.size, 0);
 });
 
+test('a message whose answer is lost is tried again for a minute, and then left to the player', async () => {
+    const {sent, now} = service(), {setTimeout} = globalThis, {now: clock} = Date;
+    let later = 0;
+    Date.now = () => clock() + later;
+    Object.assign(globalThis, {setTimeout: (act: () => void, wait = 0) => setTimeout(act, void (later += wait))});
+    now.lose = 2;
+    write('mira', 'hello');
+    await send('mira');
+    deepEqual([sent.length, unsent('mira'), texts(conversationOf.value.get('mira')?.posts)], [3, [''], ['hello']]);
+
+    now.lose = Infinity;
+    write('mira', 'Are you still up?');
+    await send('mira');
+    const [{refusal}] = letterTo('mira').outgoing, tries = sent.length;
+    deepEqual([refusal, later > 50_000, later < 80_000], ['No answer came.', true, true]);
+    sendRest();
+    await pause();
+    equal(sent.length, tries);
+    now.lose = 0;
+    await sendAgain('mira', letterTo('mira').outgoing[0]);
+    deepEqual(texts(conversationOf.value.get('mira')?.posts), ['hello', 'Are you still up?']);
+    Object.assign(globalThis, {setTimeout});
+    Date.now = clock;
+});
+
+test('one that was in doubt when its window ended does not go out by itself hours later', async () => {
+    const {sent} = service(), message = {text: 'Are you still up?', requestKey: 'a', doubt: 'No answer came.'};
+    const keep = (at: number) => {
+        localStorage.setItem('chat robin mira a', JSON.stringify({draft: '', outgoing: [{...message, at}]}));
+        signIn('nobody');
+        signIn('robin');
+        sendRest();
+    };
+    keep(Date.now() - 3_600_000);
+    await soon(() => !!letterTo('mira').outgoing[0].refusal);
+    deepEqual([sent, letterTo('mira').outgoing[0].refusal], [[], 'No answer came.']);
+    keep(Date.now() - 1000);
+    await soon(() => !letterTo('mira').outgoing.length);
+    deepEqual([sent, unsent('mira')], [['a'], ['']]);
+});
+
 test('a film goes to a friend beside what is being written, once, and can be taken back', async () => {
     const {sent, now} = service(), film = {id: 'sea', title: 'Out at sea', state: 'ready'} as const;
     write('mira', 'Look at');
-    now.refuse = 'The answer was lost.';
+    now.refuse = 'Not now.';
     await sendClip('mira', film);
     now.refuse = '';
     deepEqual([letterTo('mira').draft, letterTo('mira').outgoing[0].clip], ['Look at', film]);

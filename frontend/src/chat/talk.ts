@@ -1,6 +1,6 @@
 // Friends, what they write, and what the player writes to them.
 import {computed, effect, signal} from '@preact/signals';
-import {invoke, listen} from '../core/api';
+import {invoke, isRefused, listen} from '../core/api';
 import {keepEqual} from '../core/equal';
 import {player} from '../core/state';
 import {keepUnsent} from '../core/unsent';
@@ -27,6 +27,8 @@ export interface Message {
     requestKey: string;
     /// When the player sent it.
     at: number;
+    /// Why nobody knows whether it has arrived, in the core's words. The next try comes by itself.
+    doubt?: string;
     /// Why the last try failed, in the core's words. The next one is up to the player.
     refusal?: string;
 }
@@ -38,8 +40,8 @@ interface Letter {
 }
 const empty: Letter = {draft: '', outgoing: []};
 
-/// A draft is kept by the other's handle, and each message by that and its key: so two windows that write to somebody at
-/// the same time write nothing of each other's over.
+/// A draft is kept by the other's handle, and each message by that and its key: two windows that write to somebody at
+/// once then write nothing of each other's over.
 const parts = keepUnsent<Letter>('chat', ({draft, outgoing}) => !!draft.trim() || outgoing.length > 0);
 const placeOf = (to: string, requestKey: string) => `${to} ${requestKey}`;
 
@@ -198,19 +200,29 @@ export function sendRest() {
     }
 }
 
+/// For so long a message whose answer was lost is tried again by itself. Later it may not fit any more.
+const patience = 60_000;
+const isInTime = ({at}: Message) => Math.abs(Date.now() - at) < patience;
+
 /// Somebody else may have signed in before its turn or its answer: then it waits until its player is back.
 async function post(to: string, requestKey: string) {
-    const by = player.value, find = () => letterTo(to).outgoing.find(one => one.requestKey === requestKey);
-    const {text, clip} = find() ?? {};
-    if (text === undefined) return;
-    const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
-        .catch((refused: Error) => refused);
-    const message = player.value === by && find();
-    if (!message) return;
-    if (answer instanceof Error) return put(to, {...message, refusal: answer.message});
-    ++changes.conversations;
-    keep(answer.thread);
-    drop(to, requestKey);
+    const by = player.value;
+    const waiting = () => (player.value === by ? letterTo(to).outgoing : []).find(one => one.requestKey === requestKey);
+    for (let message = waiting(); message; message = waiting()) {
+        const {text, clip, doubt} = message;
+        if (doubt && !isInTime(message)) return put(to, {...message, refusal: doubt});
+        const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
+            .catch((refused: Error) => refused);
+        if (!waiting()) return;
+        if (!(answer instanceof Error)) {
+            ++changes.conversations;
+            keep(answer.thread);
+            return drop(to, requestKey);
+        }
+        if (isRefused(answer)) return put(to, {...message, refusal: answer.message});
+        put(to, {...message, doubt: answer.message});
+        await new Promise(done => setTimeout(done, 2000));
+    }
 }
 
 /// Makes friends, and no longer: "accept", "block" and the like.

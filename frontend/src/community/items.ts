@@ -84,8 +84,3 @@ export async function askChange(area: Area, verb: Verb, data: object): Promise<I
 
 /// Somebody took it away, or it was never there.
 export const isGone = ({code}: Refusal) => code === 'not_found';
-
-/// The service has not done it. What fails otherwise may have arrived.
-export const isRefused = ({code, details: {status}}: Refusal) =>
-    ['refused', 'session_expired', 'not_found'].includes(code ?? '')
-    || code !== 'account_changed' && Number(status) >= 400 && Number(status) < 500;

@@ -1,8 +1,8 @@
 // What nobody can change once it is there: answers, events, reports.
-import type {Refusal} from '../core/api';
+import {isRefused, type Refusal} from '../core/api';
 import {inTurn} from '../core/turns';
 import type {Area, Verb} from './areas';
-import {isRefused, type Item} from './items';
+import type {Item} from './items';
 import {change, itemOf, lookBriefly} from './known';
 import {forget, hasText, placeOf, put, triedAt, writtenAt, type Fields, type Try, type Written} from './written';
 

@@ -1,13 +1,13 @@
 // What can be changed after it is sent: new texts, drafts, and what others see. The player changes it on top of one of
 // its revisions. A new text goes on as a change of what it has become, as soon as the service has answered.
 import {batch, effect, signal} from '@preact/signals';
-import {Refusal} from '../core/api';
+import {isRefused, Refusal} from '../core/api';
 import {isSame} from '../core/equal';
 import * as memory from '../core/memory';
 import {player} from '../core/state';
 import {inTurn} from '../core/turns';
 import type {Area, Verb} from './areas';
-import {isGone, isRefused, type Item} from './items';
+import {isGone, type Item} from './items';
 import {change, isWhole, itemOf, lookAtItem} from './known';
 import {forget, placeOf, placeUnsent, put, triedAt, unsentAbout, waits, writtenAt, type Fields} from './written';
 

@@ -52,6 +52,11 @@ export class Refusal extends Error {
     }
 }
 
+/// The service has not done what was asked. What fails otherwise may have arrived.
+export const isRefused = (why: Error) => why instanceof Refusal
+    && (['refused', 'session_expired', 'not_found'].includes(why.code)
+        || why.code !== 'account_changed' && Number(why.details.status) >= 400 && Number(why.details.status) < 500);
+
 async function call(command: string, args: unknown): Promise<Response> {
     let answer: Response;
     try {
