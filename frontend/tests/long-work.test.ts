@@ -55,6 +55,15 @@ test('whoever leaves is told of saves that the cloud does not have yet', async (
     Object.assign(answers.cloud_saves_request as object, {deviceSync: {automatic: true}});
     await lookAtSaves();
     await tells('session', '');
+
+    const {snapshot, cloud_saves_request} = answers, activity = {'freedoom-1': {sessions: [{startedAt: 1}]}};
+    answers.snapshot = {...snapshot as object, preferences: {games: {}, activity, collections: []}};
+    answers.cloud_saves_request = null;                       // away since the player began
+    await lookAtLongWork();
+    await tells('session', 'may be on this PC only');
+    Object.assign(answers, {cloud_saves_request});
+    await lookAtLongWork();
+    await tells('session', '');
 });
 
 test('whoever leaves is told of a film that a closed overlay has sent off, until it has arrived', async () => {

@@ -4,7 +4,7 @@ import {invoke} from '../core/api';
 import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import {list, number, orNone, received, record, text, time} from '../core/received';
-import {account, runningOf} from '../core/state';
+import {account, isLoaded, refresh, runningOf} from '../core/state';
 import {count} from '../core/words';
 import {gameOf} from './games';
 
@@ -54,6 +54,8 @@ export interface Saves {
     localTransferUnavailable: string | null;
     localUnavailable: string | null;
     deviceSync: DeviceSync;
+    /// The last game that was over when they were asked for, by its start.
+    lastGame?: number;
 }
 
 /// An older copy of a slot, on this PC or in the cloud.
@@ -153,10 +155,27 @@ export function unsettledIn(slots: Slot[]): {text: string; brief: string; isConf
 export const unsettled = computed(() => unsettledIn(slots.value));
 export const areGoingUp = computed(() => slots.value.some(({next}) => next === 'now'));
 
+const isSynced = () => saves.value?.deviceSync.automatic;
+const lastGame = () => gameOf(gameWithSaves).activity?.sessions[0]?.startedAt;
+
+/// What the player has to know as long as the service has not answered since he played: there may be a new save.
+export const doubt = computed(() => (isLoaded.value && saves.value?.enabled && saves.value.lastGame !== lastGame()
+    ? 'What you saved last may be on this PC only.' : ''));
+
 longWork({
     endsWith: 'session',
-    loss: () => areGoingUp.value && `The last saves of ${gameOf(gameWithSaves).title} are not in the cloud yet. `
-        + 'Until you are back here, your other PCs have older ones.',
+    loss: () => {
+        const {title} = gameOf(gameWithSaves);
+        if (areGoingUp.value)
+            return `The last saves of ${title} are not in the cloud yet. Until you are back here, your other PCs have `
+                + 'older ones.';
+        return isSynced() && doubt.value && `${doubt.value} The cloud has not answered since you played ${title}.`;
+    },
+    look: async () => {
+        if (!isSynced()) return;
+        await refresh();                                      // a hidden window does not know of the last game
+        await Promise.race([lookAtSaves(), new Promise(done => setTimeout(done, 2000))]);
+    },
 });
 
 /// Only one game has saves in the cloud.
@@ -180,9 +199,9 @@ const inCloud = list(record<CloudSave>({
 export const isPlaying = computed(() => runningOf.value.has(gameWithSaves));
 
 export const lookAtSaves = keepLatest(latest, async () => {
-    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)};
+    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)}, latest = lastGame();
     const answer = received<Saves>(await ask('status'), parts), before = saves.value, {enabled, deviceSync} = answer;
-    return before && isPlaying.value ? {...before, enabled, deviceSync} : answer;
+    return before && isPlaying.value ? {...before, enabled, deviceSync} : {...answer, lastGame: latest};
 });
 
 /// Whatever comes of it, the player then sees how things stand. A refusal shows before that: the service may be silent.

@@ -13,7 +13,7 @@ import {JobButtons, JobProgress} from '../../game-parts/job';
 import {isInUse, lastWork} from '../../library/game-work';
 import type {Game} from '../../library/games';
 import {importProgram, repairGame} from '../../library/play';
-import {areGoingUp, gameWithSaves, unsettledOf} from '../../library/saves';
+import {areGoingUp, doubt, gameWithSaves, unsettledOf} from '../../library/saves';
 import {Button} from '../../parts/button';
 import {Row, Select, Setting, Switch} from '../../parts/controls';
 import {ask, closeDialog, confirm, prepareQuestion, thenClose} from '../../parts/dialog';
@@ -184,6 +184,7 @@ function Place({game}: {game: Game}) {
 /// Another PC has only the saves in the cloud.
 function onlyHere(id: string): string {
     if (id === gameWithSaves && areGoingUp.value) return ' Its last saves still go to the cloud: wait a moment.';
+    if (id === gameWithSaves && doubt.value) return ` ${doubt.value}`;
     const unsettled = unsettledOf(id);
     return unsettled ? ` ${unsettled.text}: see to that first, in Progress.` : '';
 }

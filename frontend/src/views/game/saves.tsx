@@ -3,8 +3,8 @@ import {ago, count, joined, size} from '../../core/words';
 import type {Game} from '../../library/games';
 import {exportFromCloud} from '../../library/save-archives';
 import {
-    canTransfer, changeSaves, download, freeSlot, gameWithSaves, isPlaying, lookAtSaves, nameOf, placeOf, playFrom,
-    putBack, saves, slots, upload, type CloudSave, type Older, type Saves, type Slot,
+    canTransfer, changeSaves, doubt, download, freeSlot, gameWithSaves, isPlaying, lookAtSaves, nameOf, placeOf,
+    playFrom, putBack, saves, slots, upload, type CloudSave, type Older, type Saves, type Slot,
 } from '../../library/saves';
 import {Button} from '../../parts/button';
 import {Row, Setting, Switch} from '../../parts/controls';
@@ -150,8 +150,8 @@ export function GameSaves() {
     const {refusal} = useAnswer(lookAtSaves, [isPlaying.value], 30);
     if (!saves.value) return refusal.value ? <section><h2>Saves</h2><p role="alert">{refusal}</p></section> : null;
     const {enabled, deviceSync, recovery, localUnavailable, localTransferUnavailable, localHistoryError} = saves.value;
-    const obstacle = refusal.value || (isPlaying.value ? 'What you save now appears here after the game.'
-        : localUnavailable || localTransferUnavailable || localHistoryError);
+    const unseen = isPlaying.value ? 'What you save now appears here after the game.' : doubt.value;
+    const obstacle = unseen || refusal.value || localUnavailable || localTransferUnavailable || localHistoryError;
     return (
         <section class="settings saves">
             <h2>Saves</h2>
@@ -165,8 +165,8 @@ export function GameSaves() {
             )}
             {obstacle && <p role="status" class="soft">{obstacle}</p>}
             {slots.value.map(slot => (
-                <Row key={slot.slot} label={slot.name} hint={joined(' · ', placeOf(slot.slot),
-                    !isPlaying.value && standing(slot))}>
+                <Row key={slot.slot} label={slot.name}
+                    hint={joined(' · ', placeOf(slot.slot), !unseen && standing(slot))}>
                     <span class="buttons" inert={isPlaying.value}>
                         <Transfer slot={slot} />
                         <PlayFrom slot={slot} />
