@@ -54,6 +54,25 @@ test('a film is not heard once its dialog has to wait', async () => {
     deepEqual(heard, ['rests']);
 });
 
+test('a film that does not begin is tried once more before the computer is said to be at fault', async () => {
+    const {Film} = await import('../src/parts/film');
+    const body = new Element('body'), page = body as unknown as HTMLElement;
+    let begun = 0;
+    const play = async () => void ++begun;
+    Object.assign(Element.prototype, {play, pause() {}, load() {}, focus() {}, currentTime: 0});
+    Object.assign(globalThis, {fetch: async () => new Response(null)});
+    await act(() => render(h(Film, {address: 'raradu-private://localhost/a', poster: '', label: 'Out at sea'}), page));
+    const fail = () => body.firstChild!.dispatchEvent(new Event('error'));
+    fail();
+    await soon(() => begun === 2);
+    const said = () => read(body).join('');
+    deepEqual([begun, said()], [2, '']);
+    fail();
+    await soon(() => !!said());
+    deepEqual([begun, said()], [2, 'This video cannot be played on this computer. Try again']);
+    await act(() => render(null, page));
+});
+
 test('a film keeps its address while it plays, and takes the newest one at the next try', async () => {
     const {Film} = await import('../src/parts/film');
     const body = new Element('body'), page = body as unknown as HTMLElement;

@@ -21,6 +21,7 @@ export const play = (video: HTMLVideoElement) => void video.play().catch(() => {
 /// How long the core waits for a piece of a film.
 const patience = 40_000;
 const restIsMissing = 'The rest of this video does not come.';
+const unplayable = 'This video cannot be played on this computer.';
 
 /// The web view's player now and then stands still after a jump, though all it needs is there. A short pause wakes it.
 /// It may also stand still for long, without an error, when a piece did not come. `tell` hears what is wrong, and when
@@ -48,7 +49,7 @@ function keepGoing(video: HTMLVideoElement, tell: (problem: string) => void): ()
 /// Why the player gave up. It does not tell, but the program's own answer does.
 async function reasonOf(address: string, hasPlayed: boolean): Promise<string> {
     const answer = await fetch(mediaSource(address), {method: 'HEAD'}).catch(() => null);
-    if (answer?.ok) return hasPlayed ? restIsMissing : 'This video cannot be played on this computer.';
+    if (answer?.ok) return hasPlayed ? restIsMissing : unplayable;
     return answer && [403, 404].includes(answer.status) ? 'This video is not there any more.'
         : 'This video cannot be reached just now.';
 }
@@ -96,7 +97,15 @@ export function Film({address, poster, label, tracks, warning}: FilmProps) {
     useEffect(() => {
         const video = frame.current!, leave = show(video), ended = new AbortController();
         const rest = keepGoing(video, text => (problem.value = text));
-        const fail = async () => void (problem.value = await reasonOf(asked, video.currentTime > 0));
+        let hasBegunAgain = false;
+        const fail = async () => {
+            const reason = await reasonOf(asked, video.currentTime > 0);
+            if (ended.signal.aborted) return;
+            if (reason !== unplayable || hasBegunAgain) return void (problem.value = reason);
+            hasBegunAgain = true;                             // a piece that got lost on the way looks the same
+            video.load();
+            play(video);
+        };
         video.addEventListener('error', fail, ended);
         if (tries.value > 0) {
             video.currentTime = place.current;
