@@ -1,10 +1,12 @@
 import './page';
-import {deepEqual} from 'node:assert/strict';
+import {deepEqual, equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {Refusal} from '../src/core/api';
 import {path} from '../src/core/route';
-import {account} from '../src/core/state';
-import {play, saveLaunchOptions, started} from '../src/library/play';
+import {account, refresh} from '../src/core/state';
+import {gameOf} from '../src/library/games';
+import {play, saveLaunchOptions, started, stopGame, wasStopped} from '../src/library/play';
+import {startAdvice} from '../src/parts/advice';
 
 test('what puts a refused start right is offered where it can be done; offline, that is to go online first', async () => {
     const refused = async (phase: string, code?: string) => {
@@ -41,4 +43,27 @@ test('a game starts with the arguments that were typed right before', async () =
     Object.assign(globalThis, {fetch});
     await Promise.all([saveLaunchOptions('openttd', {arguments: '-f'}), play('openttd')]);
     deepEqual(asked.filter(one => one !== 'snapshot'), ['game_launch_profiles', 'save_launch_options', 'launch_game']);
+});
+
+test('a game that failed as soon as it began says so, and one that the player stopped does not', async () => {
+    const session = (exitCode: number | null, seconds: number) => ({startedAt: 7, endedAt: 8, seconds, exitCode});
+    const told = (exitCode: number | null, seconds: number, fromHere = false) =>
+        startAdvice([session(exitCode, seconds), session(0, 600)], fromHere);
+    equal(told(1, 0, true), 'It ended at once, with code 1. “Check the files” may tell why.');
+    equal(told(139, 2), 'It ended at once, with code 139.');
+    deepEqual([told(1, 3), told(0, 1), told(null, 1), startAdvice([], true)], Array(4).fill(undefined));
+
+    const library = {entries: [], downloads: [], running: [{gameId: 'openttd', startedAt: 7, seconds: 1}]};
+    const play = (...sessions: object[]) => {
+        const preferences = {games: {}, activity: {openttd: {sessions}}}, snapshot = {...library, preferences};
+        Object.assign(globalThis, {fetch: async (address: string) =>
+            Response.json(address.endsWith('snapshot') ? snapshot : null)});
+        return refresh();
+    };
+    await play();
+    await stopGame('openttd');
+    await play(session(1, 1));
+    equal(wasStopped(gameOf('openttd')), true);
+    await play({...session(1, 1), startedAt: 9}, session(1, 1));
+    equal(wasStopped(gameOf('openttd')), false);
 });

@@ -1,5 +1,6 @@
 import {signal} from '@preact/signals';
 import {invoke, type Refusal, type Remedy} from '../core/api';
+import * as memory from '../core/memory';
 import type {Job, Release} from '../core/records';
 import {goOnline} from '../core/sign-in';
 import {
@@ -103,10 +104,19 @@ export const isPrivate = signal(false);
 export const openAddress = (url: string, title?: string) =>
     invoke('web_gaming_open_url', {url, title, privateSession: isPrivate.value});
 
+const placeOfStop = (gameId: string) => `stopped ${gameId}`;
+
 /// Until the core has noticed that a game ended, it shows as running. Who stops it then has what he asked for.
-export const stopGame = (gameId: string) => invoke('stop_game', {gameId}).catch((refusal: Refusal) => {
-    if (refusal.code !== 'already_ended') throw refusal;
-});
+export async function stopGame(gameId: string) {
+    memory.write(placeOfStop(gameId), `${runningOf.value.get(gameId)?.startedAt}`);
+    await invoke('stop_game', {gameId}).catch((refusal: Refusal) => {
+        if (refusal.code !== 'already_ended') throw refusal;
+    });
+}
+
+/// Whether the player ended the last session from here. It is recorded as if the game had failed, with code 1.
+export const wasStopped = ({id, activity}: Game) =>
+    memory.read(placeOfStop(id)) === `${activity?.sessions[0]?.startedAt}`;
 
 /// What the gaming browser is called among the running games.
 export const gamingBrowser = 'tolvu-web-browser';

@@ -7,7 +7,7 @@ import {duration, size} from '../core/words';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import {tell} from '../parts/toast';
-import {install, keyOf, play, repair, standing, stopWork, works} from './previews';
+import {hasFailed, install, keyOf, play, repair, standing, stop, stopWork, works} from './previews';
 
 /// What this computer has of a preview. Looked at again when something was done to it, and when it begins or ends.
 export function usePreview(target: PreviewTarget) {
@@ -52,7 +52,7 @@ export function PreviewButton({preview, now: {status, refusal, look}, kind = 'pr
         );
     }
     if (status === 'running')
-        return <Button key="stop" icon="stop" act={() => invoke('marketplace_preview_stop', {target})}>Stop</Button>;
+        return <Button key="stop" icon="stop" act={() => stop(target)}>Stop</Button>;
     if (status === 'installed')
         return <Button key="play" kind={kind} icon="play" act={() => play(target)}>Play</Button>;
     if (status === 'damaged')
@@ -82,5 +82,12 @@ export function PreviewStanding({preview: {title, target}, now}: {preview: Previ
         return <small class="reason">Its files are not the reviewed ones any more. Repair brings these back.</small>;
     if (status === 'unsupported') return <small>It does not run on this PC.</small>;
     if (status === 'available') return <small>{size(target.archiveBytes)} to download.</small>;
+    if (status && hasFailed(target)) {
+        return (
+            <small class="reason" role="alert">
+                It ended at once. If no window came, “Check its files” may tell why.
+            </small>
+        );
+    }
     return <small>{status && 'Installed.'}</small>;
 }

@@ -6,7 +6,7 @@ import {longWork} from '../core/long-work';
 import {queue} from '../core/queue';
 import {list, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
-import {isLoaded, ownedByPlayer, player, running} from '../core/state';
+import {isLoaded, ownedByPlayer, player, refresh, running, runningOf} from '../core/state';
 import {size} from '../core/words';
 import {tell} from '../parts/toast';
 
@@ -158,8 +158,29 @@ function withRepair(refusal: Refusal, target: PreviewTarget) {
 }
 const orRepair = (target: PreviewTarget) => (refusal: Refusal) => Promise.reject(withRepair(refusal, target));
 
-export const play = (target: PreviewTarget) =>
-    invoke('marketplace_preview_play', {target}).catch(orRepair(target));
+/// The latest start of each preview, by its id, until the player stops it. The core keeps no history of them.
+const starts = ownedByPlayer<Record<string, {hasFailed?: boolean} | undefined>>({});
+const noteStart = ({publicationId: id}: Named, start?: {hasFailed?: boolean}) =>
+    (starts.value = {...starts.peek(), [id]: start});
+
+/// Whether it was gone as soon as it had begun.
+export const hasFailed = ({publicationId: id}: Named) => !!starts.value[id]?.hasFailed;
+
+export async function play(target: PreviewTarget) {
+    const start = {};
+    noteStart(target, start);
+    await invoke('marketplace_preview_play', {target}).catch(orRepair(target));
+    const isLatest = () => starts.peek()[target.publicationId] === start;
+    setTimeout(async () => {
+        if (isLatest()) await refresh();
+        if (isLatest() && !runningOf.peek().has(keyOf(target))) noteStart(target, {hasFailed: true});
+    }, 3000);
+}
+
+export function stop(target: PreviewTarget) {
+    noteStart(target);
+    return invoke('marketplace_preview_stop', {target});
+}
 
 export const copySaves = (target: PreviewTarget, source: string, saves: PreviewSave[]) =>
     invoke('marketplace_preview_copy_saves', {

@@ -57,12 +57,14 @@ export const noWindow = 'The browser ended before it opened a window. Where the 
 
 /// What to do about a game that ended before it began, by how it ended: a runner that is a script ends with 127 when it
 /// found nothing to hand the game to, and our player of web games with 69 when the browser opened no window. A game in
-/// text mode always ends at once: Wine shows no text without a terminal.
-export function startAdvice(sessions: PlaySession[]): string | undefined {
-    const exitCode = sessions[0]?.exitCode;
+/// text mode always ends at once: Wine shows no text without a terminal. The files of a game `fromHere` can be checked.
+export function startAdvice(sessions: PlaySession[], fromHere: boolean): string | undefined {
+    const {exitCode, seconds = 0} = sessions[0] ?? {};
     if (exitCode === 127) return `Could not start the game. ${runner}`;
     if (exitCode === 69) return noWindow;
     if (exitCode === 0 && sessions.every(({seconds}) => seconds < 2))
         return 'It ended at once, without a fault. Some programs only start the game and leave. If no window came, it may '
             + 'be a game in text mode: start it in a terminal, with “wineconsole” before the path of its program.';
+    if (exitCode && seconds < 3)
+        return `It ended at once, with code ${exitCode}.${fromHere ? ' “Check the files” may tell why.' : ''}`;
 }

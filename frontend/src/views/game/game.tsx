@@ -11,7 +11,9 @@ import {isInUse, lastWork, stop} from '../../library/game-work';
 import {gameOf, isThere, lastPlay, wayToPlay, type Game} from '../../library/games';
 import {canInstall, installable, newerRelease, updateFor} from '../../library/jobs';
 import {loadMods} from '../../library/mods';
-import {importProgram, install, newestRelease, play, playInBrowser, stopGame, wantsDisc} from '../../library/play';
+import {
+    importProgram, install, newestRelease, play, playInBrowser, stopGame, wantsDisc, wasStopped,
+} from '../../library/play';
 import {unsettledOf} from '../../library/saves';
 import {startAdvice} from '../../parts/advice';
 import {Button} from '../../parts/button';
@@ -92,7 +94,7 @@ function hint({id, entry, project, web}: Game): string {
 
 /// What a game does now; else how it was played, or what can be done with it.
 function Standing({game}: {game: Game}) {
-    const {id, activity} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
+    const {id, activity, entry} = game, job = jobOf.value.get(id), running = runningOf.value.get(id);
     const unsettled = !running && unsettledOf(id);
     const toSettle = unsettled && <a href={`#/game/${id}/progress`} class="news">{unsettled.text}</a>;
     if (job) return <>{toSettle}<JobProgress job={job} /></>;
@@ -101,7 +103,7 @@ function Standing({game}: {game: Game}) {
     if (wantsDisc(game) && (hasEnded || !preparation)) return <small>This version needs your disc image first.</small>;
     if (preparation && !(hasEnded && activity?.launches))
         return <PreparationStanding work={preparation} />;
-    const advice = startAdvice(activity?.sessions ?? []);
+    const advice = !wasStopped(game) && startAdvice(activity?.sessions ?? [], !!entry?.managed);
     if (advice) return <>{toSettle}<p role="alert" class="reason">{advice}</p></>;
     if (toSettle) return toSettle;
     const hasPlayed = wayToPlay(game) && activity?.lastPlayed;
