@@ -36,3 +36,18 @@ test('a letter under thousands of marks, which would keep the window busy, is dr
     render(createElement(Fragment, null, `e${marks.repeat(150_000)} Zoe\u0308`), page as unknown as Element);
     deepEqual(page.childNodes[0].data, `e${marks.repeat(15)} Zoe\u0308`);
 });
+
+test('a long text of mixed directions comes in parts, and reads as it was written', async () => {
+    await import('../src/parts/direction');
+    Object.assign(document, {createElementNS: () => new Node()});
+    const pieces = ['\u05d0a1', '\u06271\u00a0', '\u05d0a1 ', '\u05d0\u05b8'];
+    for (const text of pieces.map(piece => piece.repeat(5000))) {
+        const page = new Node();
+        render(createElement(Fragment, null, text), page as unknown as Element);
+        const drawn = page.childNodes.map(({data}) => data);
+        deepEqual(drawn.join(''), text);
+        deepEqual(drawn.filter(part => part.length > 300 || /^\p{M}/u.test(part)), []);
+        // Between two parts lies a blank or an element that lets the word break.
+        deepEqual(drawn.filter((part, at) => at && part && drawn[at - 1] && !drawn[at - 1].endsWith(' ')), []);
+    }
+});

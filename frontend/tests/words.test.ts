@@ -1,7 +1,7 @@
 import {equal} from 'node:assert/strict';
 import {test} from 'node:test';
 import {effect} from '@preact/signals';
-import {ago, appointment, atTimeOfDay, minutesInDay, startOfDayIn} from '../src/core/words';
+import {ago, appointment, atTimeOfDay, joined, minutesInDay, startOfDayIn} from '../src/core/words';
 
 test('what happened just now did not happen just now a minute later', () => {
     const real = {setInterval, now: Date.now}, began = new Date(2027, 0, 1, 12, 30).getTime();
@@ -30,4 +30,11 @@ test('eight in the evening is that also on the days when clocks change, and a ni
     }
     process.env.TZ = TZ ?? '';
     if (TZ === undefined) delete process.env.TZ;
+});
+
+test('a name that runs from right to left takes no number along', () => {
+    equal(joined(' · ', 'Mira', '', '2 days ago'), 'Mira\u00a0· 2 days ago');
+    const name = '\u05e0\u05e2\u05de\u05d4';
+    equal(joined(' · ', name, '2 days ago'), `\u200e${name}\u200e\u00a0· 2 days ago`);
+    equal(joined(' · ', name, false), name);
 });

@@ -63,7 +63,7 @@ export function ClipOf(props: ClipProps) {
         <button type="button" class="clip" disabled={!clipTagOf.value[other]} aria-label={`Watch “${clip.title}”`}
             onClick={() => show(props)}>
             <Icon name="play" />
-            <span>{clip.title}</span>
+            <span dir="auto">{clip.title}</span>
         </button>
     );
 }
@@ -89,7 +89,7 @@ function Choice({to}: {to: string}) {
             <ul class="clips">
                 {clips?.filter(({state}) => state !== 'gone').map(clip => (
                     <li key={clip.id}>
-                        <span>{clip.title}</span>
+                        <span dir="auto">{clip.title}</span>
                         {clip.state === 'coming' ? <small>Still on its way</small>
                             : <Button aria-label={`Send “${clip.title}”`} onClick={choose(clip)}>Send</Button>}
                     </li>

@@ -34,7 +34,7 @@ function Head({person}: {person: Person}) {
             <Button kind="quiet" icon="back" aria-label="Back to everybody" onClick={leave} />
             <Avatar handle={handle} name={name} status={status} />
             <div>
-                <h1>{name}</h1>
+                <h1 dir="auto">{name}</h1>
                 {title ? (
                     <button type="button" class="doing" data-hint="Show the game in your library"
                         onClick={() => invoke('social_open_library', {target: {screen: 'game', value: gameId!}})}>

@@ -53,8 +53,8 @@ function Row({person}: {person: Person}) {
                 onClick={() => choose(handle)}>
                 <Avatar handle={handle} name={name} status={status} />
                 <span>
-                    <strong>{name}</strong>
-                    <small>{line}</small>
+                    <strong dir="auto">{name}</strong>
+                    <small dir="auto">{line}</small>
                 </span>
                 {unread > 0 && <b class="badge" aria-label={`${unread} unread`}>{unread}</b>}
             </button>

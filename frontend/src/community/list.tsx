@@ -45,8 +45,8 @@ function Row({area, item}: {area: Area; item: Item}) {
             <a href={`#${addressOf(item, area)}`}>
                 <Emblem item={item} />
                 <span>
-                    <strong>{title}</strong>
-                    <small>{unsent ? `Not sent: ${unsent}` : about}</small>
+                    <strong dir="auto">{title}</strong>
+                    <small dir="auto">{unsent ? `Not sent: ${unsent}` : about}</small>
                 </span>
                 <span>
                     {draft ? <b class="news">Draft</b> : game !== title && game}

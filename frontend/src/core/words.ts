@@ -33,9 +33,15 @@ export const noLaterThanNow = (time: number) => Math.min(time, Date.now());
 export const folded = (text: string) =>
     text.replace(/\p{M}/gu, '').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
+/// A name that runs from right to left would take along a number that stands beside it.
+const apart = (text: string) =>
+    (/[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(text) ? `\u200e${text}\u200e` : text);
+
 /// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
-export const joined = (between: string, ...texts: (string | false | undefined)[]) =>
-    texts.filter(Boolean).join(between.replace(' ·', '\u00a0·'));
+export function joined(between: string, ...texts: (string | false | undefined)[]): string {
+    const there = texts.filter(text => !!text) as string[];
+    return there.length < 2 ? there.join() : there.map(apart).join(between.replace(' ·', '\u00a0·'));
+}
 
 export const count = (value: number, singular: string, plural = `${singular}s`) =>
     `${value < 1000 ? value : value.toLocaleString('en')} ${value === 1 ? singular : plural}`;

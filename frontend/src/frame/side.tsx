@@ -145,7 +145,7 @@ export function Side() {
                     <a key={id} href={`#/collection/${id}`} class={color}
                         aria-current={path.value === `/collection/${id}` ? 'page' : undefined}>
                         <i />
-                        <span>{name}</span>
+                        <span dir="auto">{name}</span>
                     </a>
                 ))}
             </div>

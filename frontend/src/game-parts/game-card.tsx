@@ -65,7 +65,7 @@ export function GameCard(props: Props) {
             <a href={`#/game/${id}`}>
                 <Cover id={id} title={title} category={category} />
                 {job && <Progress share={share(job)} label={`${title}: ${statusWords[job.status]}`} />}
-                <span class="card-title">{title}</span>
+                <span class="card-title" dir="auto">{title}</span>
                 <small class={tone}>{text || sortOf(game)}</small>
             </a>
             <ShortCut {...props} />
@@ -86,7 +86,7 @@ export function GameRow(props: Props) {
         <div class={`row ${missing(props)}`} onContextMenu={pointAt(id)}>
             <a href={`#/game/${id}`}>
                 <Cover id={id} title={title} category={category} />
-                <span class="row-title">{title}</span>
+                <span class="row-title" dir="auto">{title}</span>
                 <small>{sortOf(game)}</small>
                 {text ? (
                     <>

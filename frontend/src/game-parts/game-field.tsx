@@ -21,7 +21,7 @@ type Row = Pick<Game, 'id' | 'title' | 'category'>;
 const Picked = ({game: {id, title, category}, drop}: {game: Row; drop: () => void}) => (
     <div class="picked">
         <Cover id={id} title={title} category={category} />
-        <span>{title}</span>
+        <span dir="auto">{title}</span>
         <Button kind="quiet" icon="close" aria-label="Choose another game" onClick={drop} />
     </div>
 );
@@ -32,7 +32,7 @@ const Found = ({games, pick}: {games: Row[]; pick: (id: string) => void}) => (
             <li key={id}>
                 <button type="button" class="button" onClick={() => pick(id)}>
                     <Cover id={id} title={title} category={category} />
-                    <span>{title}</span>
+                    <span dir="auto">{title}</span>
                 </button>
             </li>
         ))}

@@ -41,7 +41,7 @@ function Note() {
     return (
         <main class={arranging ? 'arranging' : ''} onPointerDown={arranging ? startDragging : undefined}>
             <header>
-                <h1>{title}</h1>
+                <h1 dir="auto">{title}</h1>
                 <Clock />
                 {arranging && <button type="button" class="button" onClick={done}>Done</button>}
             </header>

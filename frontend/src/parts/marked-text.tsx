@@ -19,8 +19,8 @@ function draw(block: Block) {
         case 'text': return <p>{inline(block.text)}</p>;
         case 'code': return <pre>{block.text}</pre>;
         case 'list': {
-            const {items, first} = block, shown = items.map(item => <li>{inline(item)}</li>);
-            return first === undefined ? <ul>{shown}</ul> : <ol start={first}>{shown}</ol>;
+            const {items, first} = block, shown = items.map(item => <li><span>{inline(item)}</span></li>);
+            return first === undefined ? <ul dir="auto">{shown}</ul> : <ol dir="auto" start={first}>{shown}</ol>;
         }
     }
 }

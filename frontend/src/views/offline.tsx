@@ -50,7 +50,7 @@ export function Offline() {
                                 <Button class="card-face" disabled={running}
                                     act={() => play(gameId, 'launch_offline_game').then(look)}>
                                     <Cover id={gameId} title={title} category={gameOf(gameId).category} />
-                                    <span class="card-title">{title}</span>
+                                    <span class="card-title" dir="auto">{title}</span>
                                     <small class={running ? 'good' : ''}>{running ? 'Running' : 'Play'}</small>
                                 </Button>
                             </div>
