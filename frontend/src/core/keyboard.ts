@@ -7,6 +7,12 @@ addEventListener('pointerdown', () => classList.remove('by-keyboard'), true);
 
 export const isByKeyboard = () => classList.contains('by-keyboard');
 export const isTyping = () => !!document.activeElement?.matches('input, textarea, select');
+
+/// The key, or the letter that stands in its place on a Latin keyboard while a layout of another script is on: shortcuts
+/// are named by that.
+export const latinKey = ({key, code}: KeyboardEvent) =>
+    (key.length === 1 && !/\p{Script=Latin}/u.test(key) && /^Key([A-Z])$/.exec(code)?.[1].toLowerCase() || key);
+
 /// Escape with nothing smaller to close: no dialog or menu is open, and nobody else took the key.
 export const isFreeEscape = ({key, defaultPrevented}: KeyboardEvent) => key === 'Escape' && !defaultPrevented
     && !document.querySelector(':modal, [popover=auto]:popover-open');

@@ -1,4 +1,5 @@
 import {useEffect, useRef} from 'preact/hooks';
+import {latinKey} from '../core/keyboard';
 import {Button} from './button';
 import {Icon} from './icon';
 import './search-field.css';
@@ -18,7 +19,7 @@ export function SearchField({label, text, look, enter}: Props) {
     useEffect(() => {
         const reach = (event: KeyboardEvent) => {
             const isText = (event.target as Element).matches?.('textarea, input:not([type=checkbox], [type=radio])');
-            if (event.key === '/' && !isText || (event.ctrlKey && 'kf'.includes(event.key.toLowerCase()))) {
+            if (event.key === '/' && !isText || (event.ctrlKey && 'kf'.includes(latinKey(event).toLowerCase()))) {
                 event.preventDefault();
                 field.current!.select();
             }

@@ -1,6 +1,6 @@
 import {signal, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
-import {isFreeEscape, isTyping} from '../core/keyboard';
+import {isFreeEscape, isTyping, latinKey} from '../core/keyboard';
 import {Button} from './button';
 import {isCovered, numberOfShown} from './dialog';
 import {dismiss, told, type Told} from './toast';
@@ -36,8 +36,8 @@ function Message({one}: {one: Told}) {
 }
 
 /// Whoever goes by the keyboard would have to pass the whole page to a way back that is gone after some seconds.
-addEventListener('keydown', ({key, ctrlKey, shiftKey}) => {
-    if (key.toLowerCase() !== 'z' || !ctrlKey || shiftKey || isTyping()) return;
+addEventListener('keydown', event => {
+    if (latinKey(event).toLowerCase() !== 'z' || !event.ctrlKey || event.shiftKey || isTyping()) return;
     const offers = [...document.querySelectorAll<HTMLElement>('.toasts button')];
     offers.findLast(({textContent}) => textContent === 'Undo')?.click();
 });

@@ -1,7 +1,7 @@
 import type {TargetedKeyboardEvent} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useEffect, useRef} from 'preact/hooks';
-import {isTyping} from '../core/keyboard';
+import {isTyping, latinKey} from '../core/keyboard';
 import {choose, discovery, refresh} from '../core/state';
 import {count, joined} from '../core/words';
 import {Backdrop} from '../cover/backdrop';
@@ -50,7 +50,8 @@ const decide = ({field, action}: Verdict, game: Game) => once(async () => {
 });
 
 /// The arrow keys and letters press the buttons that name them.
-function pressByKey({key, target, ctrlKey, altKey, metaKey}: KeyboardEvent) {
+function pressByKey(event: KeyboardEvent) {
+    const {target, ctrlKey, altKey, metaKey} = event, key = latinKey(event);
     const isElsewhere = (target as Element).closest?.('.taste') || document.querySelector(':modal, .menu:popover-open');
     if (ctrlKey || altKey || metaKey || isTyping() || isElsewhere) return;
     const wanted = key.length > 1 ? key : key.toUpperCase();
