@@ -44,6 +44,13 @@ test('a search finds what players type, and nothing in the middle of words', () 
         deepEqual(search(list, query).map(({title}) => title), titles, query);
 });
 
+test('a search finds a title by the letters that players type for its own', () => {
+    const list = ['KIZIL ELMA', 'Οδύσσεια', 'Łódź', 'Straße', 'Smørrebrød'].map(title => project(title));
+    const typed = ['kızıl', 'kizil', 'ΟΔΥΣ', 'οδυς', 'lodz', 'strasse', 'smorrebrod'];
+    deepEqual(typed.map(query => search(list, query)[0]?.title),
+        ['KIZIL ELMA', 'KIZIL ELMA', 'Οδύσσεια', 'Οδύσσεια', 'Łódź', 'Straße', 'Smørrebrød']);
+});
+
 test('a search finds what is said of a project, and games that have none', () => {
     const port = project('Ghostship', {text: 'A port of Super Mario 64'});
     const games = [{title: 'Renamed', project: port}, {title: 'Mario at home'}, {title: 'Other'}];

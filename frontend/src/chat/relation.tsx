@@ -1,4 +1,3 @@
-import {joined} from '../core/words';
 import {Button} from '../parts/button';
 import type {IconName} from '../parts/icon';
 import type {Person} from './answers';
@@ -13,7 +12,7 @@ interface Relation {
 /// With everybody who is no friend.
 const relations: Partial<Record<Person['relation'], Relation>> = {
     incoming: {
-        text: name => joined(' ', name, 'wants to be friends.'),
+        text: name => `${name} wants to be friends.`,
         steps: [['accept', 'Accept', 'check'], ['decline', 'Decline', 'close']],
     },
     outgoing: {text: name => `You asked ${name} to be friends.`, steps: [['cancel', 'Take back', 'close']]},

@@ -28,10 +28,14 @@ const unixTime = (time: number | string) => (typeof time === 'string' ? Date.par
 /// A time that was stored while the clock was ahead counts as now.
 export const noLaterThanNow = (time: number) => Math.min(time, Date.now());
 
+/// Letters that are typed as others, but are none of these with an accent.
+const typedAs: Record<string, string> = {ı: 'i', ς: 'σ', ł: 'l', ß: 'ss', ø: 'o', đ: 'd', æ: 'ae', œ: 'oe'};
+
 /// How texts are compared: without accents, in small letters. Accents that stand alone go first: a long row of them would
 /// be put in order letter by letter.
 export const folded = (text: string) =>
-    text.replace(/\p{M}/gu, '').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+    text.replace(/\p{M}/gu, '').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+        .replace(/[ıςłßøđæœ]/g, letter => typedAs[letter]);
 
 /// A name that runs from right to left would take along a number that stands beside it.
 const apart = (text: string) =>
@@ -39,8 +43,8 @@ const apart = (text: string) =>
 
 /// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
 export function joined(between: string, ...texts: (string | false | undefined)[]): string {
-    const there = texts.filter(text => !!text) as string[];
-    return there.length < 2 ? there.join() : there.map(apart).join(between.replace(' ·', '\u00a0·'));
+    const there = texts.filter(text => !!text) as string[], isList = there.length > 1 && /\S/.test(between);
+    return (isList ? there.map(apart) : there).join(between.replace(' ·', '\u00a0·'));
 }
 
 export const count = (value: number, singular: string, plural = `${singular}s`) =>
