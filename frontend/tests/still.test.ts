@@ -21,7 +21,9 @@ test('the field that is written in stays where it is, and so does what was shown
         ResizeObserver, document, innerHeight: 800, addEventListener: window.addEventListener.bind(window),
     });
     const {keepStill} = await import('../src/parts/still');
-    const page = {closest: () => room, contains: (one: unknown) => one === field};
+    const page = {closest: () => room, contains: (one: unknown) => one === field, get clientHeight() {
+        return 2000 + above;
+    }};
     const still = keepStill(page as unknown as Element);
     const come = (height: number) => {
         above += height;
@@ -34,7 +36,9 @@ test('the field that is written in stays where it is, and so does what was shown
     };
     deepEqual(come(100), 0);
     still.show(answer as unknown as Element);
-    deepEqual([room.scrollTop, come(50)], [400, 450]);
+    above += 50;
+    room.dispatchEvent(new Event('scroll'));                  // of what was shown, after more has come in above
+    deepEqual([room.scrollTop, come(0)], [400, 450]);
     window.dispatchEvent(new Event('wheel'));
     deepEqual(come(50), 450);
     document.activeElement = field;

@@ -4,12 +4,15 @@
 /// until they go on.
 export function keepStill(page: Element) {
     const room = page.closest('.scroller')!, ended = new AbortController();
-    let shown: Element | null = null, still: Element | null = null, top = 0;
+    let shown: Element | null = null, still: Element | null = null, top = 0, height = 0;
     const look = () => {
         const field = document.activeElement;
         still = field?.matches('textarea') && page.contains(field) ? field : shown;
         top = still?.getBoundingClientRect().top ?? 0;
+        height = page.clientHeight;
     };
+    /// The event comes a little later. What the page brought in meanwhile has moved it already, and is made up for first.
+    const scrolled = () => void (page.clientHeight === height && look());
     const change = new ResizeObserver(() => {
         const one = still, before = top;
         look();
@@ -22,7 +25,8 @@ export function keepStill(page: Element) {
         look();
     };
     change.observe(page);
-    for (const place of ['scroll', 'focusin']) room.addEventListener(place, look, ended);
+    room.addEventListener('scroll', scrolled, ended);
+    room.addEventListener('focusin', look, ended);
     for (const act of ['wheel', 'pointerdown', 'keydown']) addEventListener(act, goOn, ended);
     return {
         show(part: Element) {
