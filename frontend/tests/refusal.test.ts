@@ -144,15 +144,16 @@ test('what floats stands beside the row of its button where others lie above and
 
 test('a page makes room below its head for what finds none, where the window is high enough', async () => {
     const {placeBelow} = await import('../src/parts/place');
-    const place = (bottom: number) => {
-        const shown = {offsetHeight: 120, style: {top: ''}}, head = {
-            getBoundingClientRect: () => ({bottom}), style: {marginBottom: ''},
-        };
-        const end = placeBelow(shown as HTMLElement, head as unknown as HTMLElement);
+    const place = (left: number, bottom: number) => {
+        const shown = {offsetWidth: 300, offsetHeight: 120, style: {left: '', top: ''}};
+        const pressed = {getBoundingClientRect: () => ({left})} as Element;
+        const head = {getBoundingClientRect: () => ({bottom}), style: {marginBottom: ''}};
+        const end = placeBelow(shown as HTMLElement, pressed, head as unknown as HTMLElement);
         const {marginBottom} = head.style;
         end?.();
-        return [shown.style.top, marginBottom, head.style.marginBottom];
+        return [shown.style.left, shown.style.top, marginBottom, head.style.marginBottom];
     };
-    deepEqual(place(300), ['312px', '132px', '']);
-    deepEqual(place(520), ['', '', '']);
+    deepEqual(place(350, 300), ['350px', '312px', '132px', '']);
+    deepEqual(place(800, 300), ['588px', '312px', '132px', '']);
+    deepEqual(place(350, 520), ['', '', '', '']);
 });

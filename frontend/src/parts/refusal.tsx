@@ -80,7 +80,7 @@ export function Refusal({leave}: {leave?: () => void}) {
             ({top} = now.beside.getBoundingClientRect());
             const isFree = placeBeside(shown, now.beside, numberOf(controls), numberOf(texts));
             const head = isFree ? null : now.beside.closest<HTMLElement>('.page > header');
-            giveBack = head && placeBelow(shown, head);
+            giveBack = head && placeBelow(shown, now.beside, head);
         };
         place();
         const changes = new MutationObserver(() => {
