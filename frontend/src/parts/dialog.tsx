@@ -105,11 +105,11 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
         dialog.showModal();
     }, [isOpen]);
     useLayoutEffect(() => void (isShown && last.current?.focus()), [isShown]);     // it may have had to wait
-    /// Enter in a field does what the dialog is for. Escape takes a menu or refusal away first, which WebKit would close
+    /// Enter in a field does what the dialog is for, unless the field has a use for it. Escape takes a menu or refusal away first, which WebKit would close
     /// together with the dialog and all that was written.
     const entered = (event: KeyboardEvent) => {
         const {key, target} = event, floating = frame.current!.querySelector<HTMLElement>(':popover-open');
-        if (key === 'Enter' && target instanceof HTMLInputElement) {
+        if (key === 'Enter' && target instanceof HTMLInputElement && !event.defaultPrevented) {
             event.preventDefault();                           // it would also press what has the focus then
             frame.current!.querySelector<HTMLButtonElement>('footer .primary')?.click();
         }

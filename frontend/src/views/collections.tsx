@@ -1,3 +1,4 @@
+import type {TargetedKeyboardEvent} from 'preact';
 import {computed, useSignal} from '@preact/signals';
 import {useLayoutEffect, useMemo, useRef} from 'preact/hooks';
 import {invoke} from '../core/api';
@@ -101,6 +102,12 @@ function ChooseGames({collection}: {collection: Collection}) {
     const found = words.value.trim() ? search(all, words.value).slice(0, 60) : own;
     const flip = (id: string, isOn: boolean) =>
         (picked.value = isOn ? [...picked.value, id] : picked.value.filter(one => one !== id));
+    /// To what was found: the player is not done yet.
+    const enter = (event: TargetedKeyboardEvent<HTMLInputElement>) => {
+        if (event.key !== 'Enter' || !words.value.trim()) return;
+        event.preventDefault();
+        event.currentTarget.parentElement!.querySelector<HTMLElement>('.ticked input')?.focus();
+    };
     const save = thenClose(async () => {
         const added = picked.value.filter(id => !before.includes(id));
         if (added.length) await invoke('bulk_library_edit', {ids: added, action: 'collection', value: collection.id});
@@ -109,7 +116,7 @@ function ChooseGames({collection}: {collection: Collection}) {
     });
     return (
         <>
-            <input type="text" placeholder="Search" aria-label="Search" autofocus
+            <input type="text" placeholder="Search" aria-label="Search" autofocus onKeyDown={enter}
                 onInput={event => (words.value = event.currentTarget.value)} />
             <div class="ticked">
                 {found.map(({id, title}) => (
