@@ -6,7 +6,9 @@ import {library} from '../library/games';
 import {SearchField} from '../parts/search-field';
 import {searchCatalogue} from '../views/catalogue';
 
-const ofTheLibrary = ['', 'collections', 'collection'];
+/// The library's pages, and those of its games.
+const isOfTheLibrary = () => ['', 'collections', 'collection'].includes(place.value)
+    || place.value === 'game' && library.value.some(({id}) => id === place2.value);
 
 const toTop = () => document.querySelector('.scroller')?.scrollTo(0, 0);
 
@@ -23,7 +25,7 @@ function SearchCommunity({area}: {area: Area}) {
 
 /// Searches the library on its pages, when there is one, mods on theirs, and else the catalogue.
 function SearchGames() {
-    const isLibrary = ofTheLibrary.includes(place.value) && library.value.length > 0;
+    const isLibrary = isOfTheLibrary() && library.value.length > 0;
     const hasList = isLibrary ? !place.value : place.value === 'catalogue';
     const isMods = place.value === 'catalogue' && place2.value === 'mods';
     const [query, label] = isLibrary ? [queries.library, 'Search your library'] as const
