@@ -75,6 +75,23 @@ test('shortcuts and links that came before the player was known are taken each t
     }
 });
 
+test('who uses the shortcut of a game that runs is told just that', async () => {
+    const {receive} = await import('../src/frame/arrivals');
+    const {account} = await import('../src/core/state');
+    const {told} = await import('../src/parts/toast');
+    const errors = ['Close the tracked game before changing its files.', 'Library busy.'];
+    const fetch = async (address: string) => Response.json(
+        address.endsWith('play_pending_library_shortcut') && errors.length ? {error: errors.shift()} : null);
+    Object.assign(globalThis, {fetch});
+    account.value = {phase: 'signed-out'} as typeof account.value;
+    told.value = [];
+    receive();
+    account.value = {phase: 'signed-in'} as typeof account.value;
+    await soon(() => told.value.length > 1);
+    deepEqual(told.value.map(({text}) => text), ['This game is running already.', 'Library busy.']);
+    told.value = [];
+});
+
 test('links lead to the very thing that they name', async () => {
     const {receive} = await import('../src/frame/arrivals');
     const {account} = await import('../src/core/state');

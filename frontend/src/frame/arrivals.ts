@@ -68,10 +68,13 @@ async function openTarget() {
     await open(await invoke('take_social_library_target'));
 }
 
+/// How the core refuses to play what runs. Of a shortcut it answers the sentence alone, without its code or the game.
+const runs = 'Close the tracked game before changing its files.';
+
 /// Plays the games of all shortcuts that wait: one event may stand for several.
 async function playShortcuts() {
     for (let played; (played = await invoke('play_pending_library_shortcut'));) {
-        if (played.error) tell(played.error);
+        if (played.error) tell(played.error === runs ? 'This game is running already.' : played.error);
         void refresh();
     }
 }
