@@ -7,6 +7,7 @@ import {ago, date, duration, joined, noLaterThanNow, size} from '../../core/word
 import {needsOf} from '../../library/catalogue';
 import type {Game} from '../../library/games';
 import {itemsOf} from '../../library/media';
+import {notesOf} from '../../library/release-notes';
 import {MarkedText} from '../../parts/marked-text';
 import {Gallery, useGallery} from './gallery';
 import './overview.css';
@@ -85,16 +86,16 @@ export const GameOverview = ({game}: {game: Game}) => <Overview key={game.id} ga
 
 function About({game}: {game: Game}) {
     const release = releases.value[game.id], sessions = game.activity?.sessions.slice(0, 8) ?? [];
-    const hasNotes = !!release?.body.trim();
+    const notes = notesOf(game.id, release?.body, !!game.entry);
     return (
         <div class="columns">
-            {(hasNotes || sessions.length > 0) && (
+            {(notes || sessions.length > 0) && (
                 <div>
                     <Sessions sessions={sessions} />
-                    {hasNotes && (
+                    {notes && (
                         <section>
                             <h2>What is new in {release.tag}</h2>
-                            <MarkedText text={release.body} />
+                            <MarkedText text={notes} />
                         </section>
                     )}
                 </div>

@@ -7,6 +7,7 @@ import {watch} from '../../core/watch';
 import {Emblem} from '../../cover/emblem';
 import {Button} from '../../parts/button';
 import {Empty, Progress} from '../../parts/controls';
+import {notesOf} from '../../library/release-notes';
 import {MarkedText} from '../../parts/marked-text';
 import './game.css';
 
@@ -76,19 +77,20 @@ export function OverlayGame({write}: {write: (to: string) => void}) {
     const page = useScrollingKeys();
     useEffect(() => watch(5, look), []);
     const {preview, ended, title = '', achievements = [], progressMessage, release, pluginPanels = []} = overview.value;
+    const notes = notesOf(overview.value.gameId ?? '', release?.body);
     if (refusal.value) return <Empty title={refusal.value} />;
     if (preview) return <Empty title="This opens over your game"><p>There it tells how far you are in it.</p></Empty>;
     if (ended) return <Empty title="The game has ended" />;
-    if (title && !achievements.length && !release && !pluginPanels.length)
+    if (title && !achievements.length && !notes && !pluginPanels.length)
         return <Empty title="No achievements or news here"><p>Your captures, friends and notes are above.</p></Empty>;
     return (
         <div ref={page} class="above-game">
             {pluginPanels.map((panel, at) => <GamePanel key={at} {...panel} write={write} />)}
             {achievements.length > 0 && <Achievements game={title} all={achievements} message={progressMessage} />}
-            {release && (
+            {release && notes && (
                 <section>
                     <h2>{release.name || release.tag}</h2>
-                    <MarkedText text={release.body} />
+                    <MarkedText text={notes} />
                 </section>
             )}
         </div>
