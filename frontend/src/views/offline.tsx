@@ -1,4 +1,5 @@
 import {useSignal} from '@preact/signals';
+import {useEffect, useRef} from 'preact/hooks';
 import {useAnswer} from '../core/answer';
 import {invoke} from '../core/api';
 import {goOnline} from '../core/sign-in';
@@ -17,6 +18,11 @@ import {Window} from '../parts/window';
 export function Offline() {
     const {answer: games, refusal, look} = useAnswer(() => invoke('native_offline_library'), [], 3);
     const who = account.value, query = useSignal(''), found = search(games.value ?? [], query.value);
+    const shelf = useRef<HTMLElement>(null), hasGames = !!games.value?.length;
+    /// The first Tab leads to them, unless the player has gone somewhere already.
+    useEffect(() => {
+        if (hasGames && document.activeElement === document.body) shelf.current!.focus({preventScroll: true});
+    }, [hasGames]);
     return (
         <main class="scroller">
             <div class="page">
@@ -42,22 +48,24 @@ export function Offline() {
                     <SearchField label="Search your games" text={query.value} look={text => (query.value = text)}
                         enter={() => document.querySelector<HTMLElement>('.window button')?.focus()} />
                 )}
-                {found.length ? (
-                    <Window items={found} least={140} gap={20} label="Installed games"
-                        heightOf={width => (width * 4) / 3 + 50}
-                        draw={({gameId, title, running}) => (
-                            <div class="card">
-                                <Button class="card-face" disabled={running}
-                                    act={() => play(gameId, 'launch_offline_game').then(look)}>
-                                    <Cover id={gameId} title={title} category={gameOf(gameId).category} />
-                                    <span class="card-title" dir="auto">{title}</span>
-                                    <small class={running ? 'good' : ''}>{running ? 'Running' : 'Play'}</small>
-                                </Button>
-                            </div>
-                        )} />
-                ) : games.value && (
-                    <Empty title={games.value.length ? `No “${query.value.trim()}” here` : 'No game is installed'} />
-                )}
+                <section ref={shelf} tabIndex={-1}>
+                    {found.length ? (
+                        <Window items={found} least={140} gap={20} label="Installed games"
+                            heightOf={width => (width * 4) / 3 + 50}
+                            draw={({gameId, title, running}) => (
+                                <div class="card">
+                                    <Button class="card-face" disabled={running}
+                                        act={() => play(gameId, 'launch_offline_game').then(look)}>
+                                        <Cover id={gameId} title={title} category={gameOf(gameId).category} />
+                                        <span class="card-title" dir="auto">{title}</span>
+                                        <small class={running ? 'good' : ''}>{running ? 'Running' : 'Play'}</small>
+                                    </Button>
+                                </div>
+                            )} />
+                    ) : games.value && (
+                        <Empty title={hasGames ? `No “${query.value.trim()}” here` : 'No game is installed'} />
+                    )}
+                </section>
             </div>
         </main>
     );
