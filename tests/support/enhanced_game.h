@@ -12,8 +12,10 @@
 #include "support/program.h"
 #include <map>
 
-// A library for 64-bit Windows programs, as far as anybody looks.
-inline std::string x64_library(std::string_view content) { return windows_program("\x64\x86" + std::string(content)); }
+// A library for 64-bit Windows programs, as far as anybody looks: it has no sections.
+inline std::string x64_library(std::string_view content) {
+    return windows_program("\x64\x86" + std::string(18, '\0') + std::string(content));
+}
 
 using FolderContent = std::map<std::string, std::string>;     // by path below the folder
 
@@ -52,9 +54,9 @@ struct EnhancedGame : Profile {
                                     {"plugins/nvngx_dlssg.dll", windows_program("32-bit")},
                                     {"DXGI.dll", "the game's own"},
                                     {"dlss5.ini", "; mine"}};
-    const FolderContent newer = {{"sl.interposer.dll", x64_library("interposer")},
-                                 {"sl.common.dll", x64_library("new runtime")},
-                                 {"nvngx_dlss.dll", x64_library("new resolution")}};
+    FolderContent newer = {{"sl.interposer.dll", x64_library("interposer")},
+                           {"sl.common.dll", x64_library("new runtime")},
+                           {"nvngx_dlss.dll", x64_library("new resolution")}};
     LaidSdk laid_sdk{sdk};
     enhancer::WorkLock work{Rank::feature, "Library busy."};
     Desktop desktop;
@@ -64,16 +66,19 @@ struct EnhancedGame : Profile {
         states.add<enhancer::Sdk>(laid_sdk);
         states.add(work);
         lay(root, original);
+        lay_sdk();
+        (void)library::import_executable(*(*store.lock())->library, "boats", "Boats",
+                                         files::validate_windows_executable(root / "Boats.exe").value());
+    }
+    void lay_sdk() const {
         lay(sdk, newer);
         enhancer::StreamlineReceipt receipt{.version = "2.14.16", .archive_sha256 = std::string(64, 'a')};
         for (auto& [name, content] : newer) receipt.files[name] = sha256_hex(content);
         (void)store::write_state_file(sdk / store::streamline_receipt.name, receipt, store::streamline_receipt.limit);
-        (void)library::import_executable(*(*store.lock())->library, "boats", "Boats",
-                                         files::validate_windows_executable(root / "Boats.exe").value());
     }
     // A pack with a library that the game has too, under a name in other letters, and one that it lacks.
-    void bring_pack() {
-        lay(folder / "brought", {{"dxgi.dll", x64_library("hook")}, {"nvngx_dlssnr.dll", x64_library("neural")}});
+    void bring_pack(std::string_view hook = "hook") {
+        lay(folder / "brought", {{"dxgi.dll", x64_library(hook)}, {"nvngx_dlssnr.dll", x64_library("neural")}});
         (void)enhancer::import_pack(store, pack, folder / "brought", files::always);
     }
     std::string operator()(std::string_view command) const { return Profile::operator()(command, named); }

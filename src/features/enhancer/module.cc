@@ -1,6 +1,7 @@
 #include "enhancer/module.h"
 #include "base/cursor.h"
 #include "files/guards.h"
+#include <algorithm>
 
 namespace enhancer {
 namespace {
@@ -23,64 +24,83 @@ std::string_view x64_header(std::string_view module) {
 
 struct Section { std::uint32_t loaded_size, address, size, offset; };
 
-// Of a module whose header is known, the bytes that lie at an address once it is loaded.
-class Image {
+// What the front of a module for this kind of computer tells of the rest.
+class Layout {
 public:
-    Image(std::string_view module, std::string_view sections, std::size_t count) : module(module) {
-        Cursor headers(sections);
-        for (std::size_t i = 0; i < std::min(count, most_sections); ++i) {
-            headers.take(8);                                  // its name
-            Section section{headers.number<std::uint32_t>(), headers.number<std::uint32_t>(),
-                            headers.number<std::uint32_t>(), headers.number<std::uint32_t>()};
-            headers.take(16);
-            if (!headers) break;
-            list.push_back(section);
+    explicit Layout(std::string_view module) : module(module) {
+        Cursor header(x64_header(module));
+        header.take(2);
+        const auto count = header.number<std::uint16_t>();
+        header.take(12);
+        const auto optional_size = header.number<std::uint16_t>();
+        header.take(2);
+        optional = header.take(optional_size);
+        for (std::size_t i = 0; i < std::min<std::size_t>(count, most_sections); ++i) {
+            header.take(8);                                   // its name
+            Section section{header.number<std::uint32_t>(), header.number<std::uint32_t>(),
+                            header.number<std::uint32_t>(), header.number<std::uint32_t>()};
+            header.take(16);
+            if (!header) break;
+            sections.push_back(section);
         }
+        has_all = bool(header);
     }
+    // The bytes that lie at an address once it is loaded.
     std::string_view at(std::uint32_t address) const {
-        for (const Section& section : list) {
+        for (const Section& section : sections) {
             const std::uint64_t inside = std::uint64_t(address) - section.address;
             if (address >= section.address && inside < section.size) return from(module, section.offset + inside);
         }
         return {};
     }
+    bool fits_into(std::uint64_t bytes) const {
+        return has_all && std::ranges::all_of(sections, [&](const Section& section) {
+            return std::uint64_t(section.offset) + section.size <= bytes;
+        });
+    }
+
+    std::string_view optional;                                // that header
 
 private:
     std::string_view module;
-    std::vector<Section> list;
+    std::vector<Section> sections;
+    bool has_all = false;
 };
+
+std::string front_of(const files::File& file, std::size_t size) {
+    std::string front(size, '\0');
+    front.resize(file.read_at(0, std::as_writable_bytes(std::span(front))).value_or(0));
+    return front;
+}
 
 }
 
 bool is_x64_module(const files::Path& path) {
-    auto file = files::open(path);
-    std::string front(1'024, '\0');                           // tells it
-    const auto count = file ? file->read(std::as_writable_bytes(std::span(front))) : std::unexpected(file.error());
-    return count && !x64_header(std::string_view(front).substr(0, *count)).empty();
+    const auto file = files::open(path);
+    return file && !x64_header(front_of(*file, 1'024)).empty();
+}
+
+bool is_whole_x64_module(const files::Path& path) {
+    const auto file = files::open(path);
+    return file && Layout(front_of(*file, 8'192)).fits_into(file->size().value_or(0));
 }
 
 std::vector<std::string> exported_names(std::string_view module) {
-    Cursor header(x64_header(module));
-    header.take(2);
-    const auto sections = header.number<std::uint16_t>();
-    header.take(12);
-    const auto optional_size = header.number<std::uint16_t>();
-    header.take(2);
-    const auto optional = header.take(optional_size);
+    const Layout layout(module);
+    const std::string_view optional = layout.optional;
     if (optional.size() < 120 || Cursor(optional).number<std::uint16_t>() != pe32_plus) return {};
     Cursor directory(optional.substr(112));
     const auto exports = directory.number<std::uint32_t>();
     if (!exports || directory.number<std::uint32_t>() < 40) return {};
 
-    const Image image(module, header.rest(), sections);
-    Cursor table(image.at(exports));
+    Cursor table(layout.at(exports));
     table.take(24);
     const std::size_t count = std::min<std::size_t>(table.number<std::uint32_t>(), most_names);
     table.take(4);
-    Cursor addresses(image.at(table.number<std::uint32_t>()));
+    Cursor addresses(layout.at(table.number<std::uint32_t>()));
     std::vector<std::string> names;
     for (std::size_t i = 0; i < count; ++i) {
-        const auto name = image.at(addresses.number<std::uint32_t>()).substr(0, longest_name);
+        const auto name = layout.at(addresses.number<std::uint32_t>()).substr(0, longest_name);
         if (!addresses) break;
         if (const auto end = name.find('\0'); end != name.npos) names.emplace_back(name.substr(0, end));
     }

@@ -8,6 +8,7 @@ namespace enhancer {
 inline constexpr std::uint64_t largest_module = 100'663'296;
 
 bool is_x64_module(const files::Path& file);
+bool is_whole_x64_module(const files::Path& file);            // as far as its headers tell
 
 // The names under which other programs find its functions, as far as it tells them.
 std::vector<std::string> exported_names(std::string_view module);

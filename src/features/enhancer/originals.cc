@@ -1,6 +1,7 @@
 #include "enhancer/originals.h"
 #include "base/clock.h"
 #include "base/text.h"
+#include "enhancer/module.h"
 #include "files/guards.h"
 #include "library/game_folder.h"
 #include "platform/processes.h"
@@ -91,6 +92,7 @@ constinit const json::Record ReplacedFile::table = {"ExperimentalDeployItem", js
     required("originalSha256", &ReplacedFile::original_sha256),
     required("originalBytes", &ReplacedFile::original_bytes),
     required("installedSha256", &ReplacedFile::installed_sha256),
+    defaulted("earlierSha256", &ReplacedFile::earlier_sha256).unless_empty(),
     defaulted("pending", &ReplacedFile::is_pending).unless_empty()}};
 
 namespace {
@@ -101,6 +103,7 @@ constinit const json::Record BackupItem::table = {"BackupItem", json::lenient, {
     required("originalSha256", &BackupItem::original_sha256),
     required("originalBytes", &BackupItem::original_bytes),
     required("installedSha256", &BackupItem::installed_sha256),
+    defaulted("earlierSha256", &BackupItem::earlier_sha256).unless_empty(),
     defaulted("pending", &BackupItem::is_pending).unless_empty()}};
 
 template <> constinit const json::Record Manifest<BackupItem>::table = {"BackupManifest", json::lenient, {
@@ -137,6 +140,7 @@ template <class Item> Result<> write_list(const Path& path, std::uint64_t limit,
 struct Originals::Rules {
     const store::FileRule& file;
     std::string_view prefix;                                  // of backups
+    bool are_libraries;                                       // the game's updates bring those, and they never change
     Result<List> (*read)(const Path&, std::uint64_t);
     Result<> (*write)(const Path&, std::uint64_t, const List&);
     std::string_view suffix, return_suffix;                   // of what is put in and given back, until it is whole
@@ -146,7 +150,7 @@ struct Originals::Rules {
 };
 
 constinit const Originals::Rules Originals::of_upgrade = {
-    .file = store::dlss_backups, .prefix = "orig_",
+    .file = store::dlss_backups, .prefix = "orig_", .are_libraries = true,
     .read = read_list<BackupItem>, .write = write_list<BackupItem>,
     .suffix = upgrade_suffix, .return_suffix = ".tolvu-restore.pending",
     .no_folder = "Could not create local DLSS factory backup folder.",
@@ -180,7 +184,7 @@ constinit const Originals::Rules Originals::of_upgrade = {
                   .rename = "Could not replace game DLL. Close the game first and try restoring again."}};
 
 constinit const Originals::Rules Originals::of_pack = {
-    .file = store::experimental_manifest, .prefix = "exp_orig_",
+    .file = store::experimental_manifest, .prefix = "exp_orig_", .are_libraries = false,
     .read = read_list<ReplacedFile>, .write = write_list<ReplacedFile>,
     .suffix = pack_suffix, .return_suffix = ".tolvu-exp-restore.pending",
     .no_folder = "Could not create local experimental backup folder.",
@@ -291,12 +295,17 @@ Result<Originals> Originals::open(const Subject& game, const Path& root, const R
 // Some libraries are the newest already, and stay as they are.
 static bool is_replaced(const ReplacedFile& item) { return item.installed_sha256 != item.original_sha256; }
 
+// By the digest of the game's file, which is empty when there is none.
+static bool is_put_in(const ReplacedFile& item, const std::string& now) {
+    return !now.empty() && (now == item.installed_sha256 || now == item.earlier_sha256);
+}
+
 // How many files there are what was put in.
 std::size_t Originals::count_in(const Path& folder) const {
     return std::ranges::count_if(items, [&](const ReplacedFile& item) {
         const auto relative = safe_relative_path(item.relative_path);
         const auto place = relative ? find_place(folder, *relative) : std::nullopt;
-        return place && is_replaced(item) && files::sha256_of_program(*place) == item.installed_sha256;
+        return place && is_replaced(item) && is_put_in(item, files::sha256_of_program(*place).value_or(""));
     });
 }
 
@@ -365,15 +374,16 @@ Result<> Originals::save() {
                         {game, valid_utf8(root.native()), source, created_at, items});
 }
 
-// Whether nothing lies in the original's place: it was not replaced yet, or a way back that was broken off had removed
-// the backup already. An update may have brought another one meanwhile.
-bool Originals::is_back(const ReplacedFile& item, const GoOn& go_on) const {
-    const auto place = place_of(item);
-    const auto now = place ? files::sha256_file(*place, go_on).value_or("") : "";
-    if (item.is_pending && !now.empty() && is_replaced(item)) return now != item.installed_sha256;
-    if (!item.existed_before) return item.is_pending;
+// Whether the game needs no original any more: its file was not replaced yet, a way back that was broken off had
+// removed the backup already, or an update has brought another one.
+bool Originals::is_back(const ReplacedFile& item, const std::string& now) const {
+    const bool is_there = is_put_in(item, now), was_never_there = item.is_pending && !is_there;
+    if (!item.existed_before) return was_never_there;
+    // Another library is the game's own, unless it is damaged. What a pack put in may have changed by itself.
+    const bool has_another = !now.empty() && !is_there;
+    if (has_another && (rules->are_libraries ? is_whole_x64_module(*place_of(item)) : item.is_pending)) return true;
     if (files::kind_of(backup(item)) != files::Kind::missing) return false;
-    return now == item.original_sha256 || !is_replaced(item);
+    return was_never_there || now == item.original_sha256 || !is_replaced(item);
 }
 
 // What a kill left beside it.
@@ -386,10 +396,14 @@ void Originals::remove_staged(const Path& place) const {
 
 Result<> Originals::drop_returned(const GoOn& go_on) {
     for (auto item = items.begin(); item != items.end();) {
-        const bool drops = is_back(*item, go_on);
+        const auto place = place_of(*item);
+        const auto now = place ? files::sha256_file(*place, go_on).value_or("") : "";
+        const bool drops = is_back(*item, now);
         TRY(go_on(0));
-        if (const auto place = drops ? place_of(*item) : std::nullopt) remove_staged(*place);
-        if (drops && is_backup_name(item->backup_file)) (void)files::remove(backup(*item));
+        if (drops && place) remove_staged(*place);
+        // The player may have put another one there by hand, and want the original yet.
+        const bool is_needed = !item->is_pending && now != item->original_sha256;
+        if (drops && !is_needed && is_backup_name(item->backup_file)) (void)files::remove(backup(*item));
         item = drops ? items.erase(item) : std::next(item);
     }
     return {};
@@ -419,7 +433,12 @@ std::string Originals::free_name(const Next& next) const {
 
 // The list comes first, or a kill would leave backups that nobody knows of.
 Result<> Originals::back_up(const Next& next, const GoOn& go_on) {
-    if (find(next.place)) return {};
+    if (ReplacedFile* known = find(next.place)) {
+        if (known->installed_sha256 == next.sha256) return {};
+        known->earlier_sha256 = files::sha256_file(next.place, go_on).value_or("");
+        known->installed_sha256 = next.sha256;
+        return TRY(go_on(0)), save();
+    }
     ReplacedFile item{.relative_path = next.relative_path, .existed_before = false, .installed_sha256 = next.sha256,
                       .is_pending = true};
     if (files::kind_of(next.place) != files::Kind::file) return items.push_back(std::move(item)), save();
@@ -461,9 +480,11 @@ Result<> Originals::put_in(const std::vector<Next>& files, const GoOn& go_on) {
     for (const Next& next : files) {
         if (next.present_sha256 != next.sha256)
             TRY(copy_to_place({next.from, next.place, rules->suffix}, next.sha256, rules->placing, go_on));
-        find(next.place)->installed_sha256 = next.sha256;
     }
-    for (ReplacedFile& item : items) item.is_pending = false;
+    for (ReplacedFile& item : items) {
+        item.is_pending = false;
+        item.earlier_sha256.reset();
+    }
     return save();
 }
 

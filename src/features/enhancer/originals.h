@@ -22,6 +22,7 @@ struct ReplacedFile {
     std::optional<std::string> backup_file, original_sha256;  // of one that existed
     std::uint64_t original_bytes = 0;
     std::string installed_sha256;
+    std::optional<std::string> earlier_sha256;                // of what was put in before, and may lie there still
     bool is_pending = false;                                  // only the game's file tells whether it was replaced yet
     static const json::Record table;
 };
@@ -77,7 +78,7 @@ private:
     Path backup(const ReplacedFile& item) const { return folder / item.backup_file.value_or(""); }
     std::string free_name(const Next& next) const;
     Result<> save();
-    bool is_back(const ReplacedFile& item, const GoOn& go_on) const;
+    bool is_back(const ReplacedFile& item, const std::string& now) const;
     void remove_staged(const Path& place) const;
     Result<> drop_returned(const GoOn& go_on);
     Result<> check_backups(const GoOn& go_on);

@@ -36,6 +36,11 @@ struct Shelf : EnhancedGame {
         const auto tuned = Profile::operator()("exe_rtx_save_experimental_tuning", R"({"gameId":"boats","tuning":{}})");
         CHECK_MESSAGE(tuned.starts_with("{"), tuned);
     }
+    void bring_newer() {                                      // than what was put in
+        for (const char* name : {"nvngx_dlss.dll", "sl.common.dll"}) newer[name] = x64_library("still newer");
+        lay_sdk();
+        bring_pack("newer hook");
+    }
     void refuses(std::string_view command, std::string_view game = "boats") const {
         CAPTURE(command);
         CAPTURE(game);
@@ -264,6 +269,65 @@ TEST_CASE("after a kill and an update of the game both buttons work, and the gam
             shelf.does(command);
             shelf.does(way_back);
             CHECK(shelf.now() == updated);
+            CHECK(content_of(shelf.backups) == FolderContent());
+        }
+    }
+}
+
+TEST_CASE("a library that the game's own update brought is the game's from then on, and its original stays") {
+    const auto updated = x64_library("next resolution"), original = x64_library("old resolution");
+    for (bool puts_in_again : {false, true}) {
+        Shelf shelf;
+        shelf.does(upgrade);
+        write_text(shelf.root / "NVNGX_DLSS.dll", updated);
+        if (puts_in_again) shelf.does(upgrade);
+        shelf.does(restore);
+        auto expected = shelf.original;
+        expected["NVNGX_DLSS.dll"] = updated;
+        CHECK(shelf.now() == expected);
+        CHECK(content_of(shelf.backups) == FolderContent{{"boats/orig_000_nvngx_dlss.dll", original}});
+        CHECK_FALSE(shelf.has_originals());
+    }
+
+    // One that was the newest already has its update, too.
+    Shelf shelf;
+    write_text(shelf.root / "NVNGX_DLSS.dll", shelf.newer.at("nvngx_dlss.dll"));
+    shelf.does(upgrade);
+    write_text(shelf.root / "NVNGX_DLSS.dll", updated);
+    shelf.does(restore);
+    CHECK(shelf.now()["NVNGX_DLSS.dll"] == updated);
+}
+
+TEST_CASE("a damaged library and a pack's file that changed give way to the original") {
+    auto cut_off = x64_library("");
+    cut_off[70] = 1;                                          // a section, which is not there
+    struct Case { Change change; const char* file; std::string now; };
+    const Case cases[] = {{changes[0], "NVNGX_DLSS.dll", ""},
+                          {changes[0], "NVNGX_DLSS.dll", cut_off},
+                          {changes[1], "DXGI.dll", x64_library("brought by itself")}};
+    for (auto& [change, file, now] : cases) {
+        Shelf shelf;
+        shelf.does(change.command);
+        write_text(shelf.root / file, now);
+        shelf.does(change.way_back);
+        CHECK(shelf.now() == shelf.original);
+        CHECK(content_of(shelf.backups) == FolderContent());
+    }
+}
+
+TEST_CASE("a kill while newer files take the place of those that were put in before costs no original") {
+    for (auto& [command, way_back] : changes) {
+        bool killed = true;
+        for (int kills = 1; killed; ++kills) {
+            CAPTURE(command);
+            CAPTURE(kills);
+            Shelf shelf;
+            shelf.does(command);
+            shelf.bring_newer();
+            killed = killed_at(kills, [&] { (void)shelf(command); });
+            if (kills % 2) shelf.does(command);
+            shelf.does(way_back);
+            CHECK(shelf.now() == shelf.original);
             CHECK(content_of(shelf.backups) == FolderContent());
         }
     }

@@ -45,7 +45,7 @@ struct Publisher {
 
 // A library with a table of the names that other programs call.
 std::string exporting(const std::vector<std::string>& names) {
-    std::string library = x64_library("");
+    std::string library = windows_program("\x64\x86");
     append_number<std::uint16_t>(library, 1);                 // section
     library.append(12, '\0');
     append_number<std::uint16_t>(library, 128);               // the optional header's size
