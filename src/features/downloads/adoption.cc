@@ -57,9 +57,9 @@ Result<Path> existing_game_folder(const Path& chosen) {
 Result<Carried> adopt_existing_folder(const Path& chosen, const Path& payload, const StagedInstall& staged,
                                       const archive::Progress& progress) {
     const Path folder = TRY(existing_game_folder(chosen)), program = staged.executable.lexically_relative(payload);
-    // The player may have chosen the folder of the package, or the one in it that has the program.
+    // The player may have chosen the folder of the package, or any in it on the way to the program.
     std::vector<std::string> layouts = {""};
-    if (program.has_parent_path()) layouts.push_back(program.parent_path().generic_string() + "/");
+    for (const Path& name : program.parent_path()) layouts.push_back(layouts.back() + name.native() + "/");
     for (const std::string& inside : layouts) {
         const Path executable = folder / program.generic_string().substr(inside.size());
         const auto installed = files_below(staged.files, inside);

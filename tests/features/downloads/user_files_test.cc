@@ -311,6 +311,20 @@ TEST_CASE("a folder is taken over only when it has the reviewed package") {
     CHECK(own.read("Game-2/save") == "deep ");
 }
 
+TEST_CASE("a game is taken over by any folder that has all of its package, however deep its program lies") {
+    TemporaryFolder folder;
+    const std::map<std::string, std::string> package = {{"Game-2/bin/Game.exe", "2"}, {"Game-2/readme", "2"}};
+    Version own(folder / "own", "Game-2/bin/Game.exe", package);
+    own.write("Game-2/worlds/1", "deep");
+    for (auto [chosen, has_all] : {std::pair("", true), {"Game-2", true}, {"Game-2/bin", false}}) {
+        CAPTURE(chosen);
+        std::filesystem::remove_all(folder / "new");
+        const Version next(folder / "new", "Game-2/bin/Game.exe", package);
+        CHECK(adopt_existing_folder(own.root / chosen, next.root, next.staged).has_value() == has_all);
+        CHECK(next.read("Game-2/worlds/1") == (has_all ? "deep" : "-"));
+    }
+}
+
 TEST_CASE("taking over a folder tells how far it is, and can be stopped") {
     TemporaryFolder folder;
     const std::map<std::string, std::string> package = {{"Game.exe", "1"}, {"data", std::string(20'000'000, 'x')}};
