@@ -146,10 +146,15 @@ Result<> delete_capture(State& state, std::string_view id, const Filter& filter)
 
     auto after = before;
     after.erase(after.begin() + (found - before.data()));
-    TRY(write_capture_index(state.root, after));
+    const auto listed = write_capture_index(state.root, after);
+    if (!listed && listed.error().code != store::not_written) return listed;
     const auto failure = files::remove(file);
-    if (!failure) return {};
-    TRY(write_capture_index(state.root, before));
+    if (!failure) {
+        // That alone may make room for a list on a full disk. One that still names the film does no harm.
+        if (!listed) (void)write_capture_index(state.root, after);
+        return {};
+    }
+    if (listed) TRY(write_capture_index(state.root, before));
     return fail(failure == std::errc::text_file_busy || failure == std::errc::device_or_resource_busy
                     ? "Close the app using this capture, then try deleting it again."
                     : "Could not delete the selected capture.");

@@ -32,16 +32,23 @@ Result<PinnedGame> web_gaming_pin_game(Core& core, optional<string> id, string t
     return game;
 }
 
-// Site data is deleted without the library lock: it can be large.
-Result<> web_gaming_remove_game(Store& store, string id, optional<bool> clear_site_data) {
+Result<Store::Locked> lock_pinned_game(Store& store, const string& id) {
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_busy(*core, id));
+    TRY(ensure_pinned(*core->web_gaming, id));
+    return core;
+}
+
+// Site data goes first: a full disk may have no room for the list before. It can be large, so nobody holds the library
+// lock meanwhile. What keeps it there keeps no game pinned.
+Result<> web_gaming_remove_game(Store& store, string id, optional<bool> clear_site_data) {
+    const files::Path data_folder = TRY(lock_pinned_game(store, id))->data_folder;
+    const auto cleared = clear_site_data.value_or(false) ? clear_browser_storage(data_folder, id) : Result<>();
+    const auto core = TRY(lock_pinned_game(store, id));
     TRY(remove_pinned_web_game(*core->web_gaming, id));
     auto choices = preferences::game_preferences(core->preferences->document(), id);
     if (std::exchange(choices.library_saved, false)) (void)store_game_preferences(*core->preferences, id, choices);
-    const files::Path data_folder = core->data_folder;
-    core.release();
-    return clear_site_data.value_or(false) ? clear_browser_storage(data_folder, id) : Result<>();
+    return cleared;
 }
 
 Result<WebGamingView> web_gaming_clear_data(Store& store, Upscaler& upscaler, bool clear_history,

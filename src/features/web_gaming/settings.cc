@@ -87,8 +87,13 @@ Result<PinnedGame> pin_web_game(State& state, const Pin& pin) {
     return game;
 }
 
-Result<> remove_pinned_web_game(State& state, std::string_view id) {
+Result<> ensure_pinned(const State& state, std::string_view id) {
     if (!state.pinned(id)) return fail("That pinned web game is not in your library.");
+    return {};
+}
+
+Result<> remove_pinned_web_game(State& state, std::string_view id) {
+    TRY(ensure_pinned(state, id));
     return change(state, [&](Settings& next) { next.pinned_games.erase(std::string(id)); });
 }
 

@@ -30,6 +30,7 @@ struct Pin {
     bool allow_cross_origin = false;
 };
 Result<PinnedGame> pin_web_game(State& state, const Pin& pin);
+Result<> ensure_pinned(const State& state, std::string_view id);
 Result<> remove_pinned_web_game(State& state, std::string_view id);
 Result<> record_browser_visit(State& state, const Address& address, std::string_view title);
 

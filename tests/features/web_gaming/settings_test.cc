@@ -1,5 +1,7 @@
+#include "files/files.h"
 #include "json/read.h"
 #include "support/player.h"
+#include "support/profile.h"
 #include "web_gaming/addresses.h"
 #include "web_gaming/settings.h"
 #include "web_gaming/tuning.h"
@@ -79,6 +81,23 @@ TEST_CASE("pinned web games are the player's, also after a restart") {
     CHECK(player("web_gaming_remove_game", fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", id)) == "null");
     CHECK(!std::filesystem::exists(saves));
     CHECK(player("snapshot").find("Arena") == std::string::npos);
+}
+
+TEST_CASE("on a full disk a web game can be removed with its data, which makes the room") {
+    Profile player;
+    auto pinned = pin_web_game(*(*player.store.lock())->web_gaming, {{}, "Arena", "games.example/arena", "", false});
+    REQUIRE(pinned);
+    const auto saves = player.folder / "browser-games" / pinned->id / "saves";
+    std::filesystem::create_directories(saves);
+    files::interfere([&](files::Step step, const files::Path&) {
+        const bool is_full = step == files::Step::write && std::filesystem::exists(saves);
+        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    const auto removed =
+        player("web_gaming_remove_game", fmt::format(R"({{"gameId":"{}","clearSiteData":true}})", pinned->id));
+    files::interfere({});
+    CHECK(removed == "null");
+    CHECK_FALSE((*player.store.lock())->web_gaming->pinned(pinned->id));
 }
 
 // A file that the next start refuses would lock the player out.
