@@ -77,7 +77,7 @@ Result<std::optional<Path>> export_capture(State& state, std::string_view id, co
     if (capture.asset.owner != asset.owner) return fail("That capture is unavailable for this game.");
     const Path target = TRY(check_destination(state.root, *chosen, dialog.filters[0].extensions[0]));
     const Path draft = target.parent_path() / fmt::format(".tolvu-export-{}.tmp", Uuid::random().text());
-    const auto unfinished = storage::Unfinished::list(state.store, {{draft, {}}});
+    const auto unfinished = storage::Unfinished::list_file(state.store, draft);
     if (!unfinished) return fail("Could not create the export file.");
     TRY(write_export(state, capture, clip, draft, stop));
     const auto unsaved = fail("Could not save the exported capture.");

@@ -1,5 +1,4 @@
 #include "saves/export_file.h"
-#include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
 #include "storage/unfinished.h"
@@ -21,11 +20,8 @@ Result<> write_export_file(Store& store, const files::Path& path, std::string_vi
     if (ascii_lower(path.extension().native()) != fmt::format(".{}", extension))
         return fail(fmt::format("Choose a filename ending in .{}.", extension));
     const files::Path folder = TRY(files::validate_local_folder(path.parent_path()));
-    const auto unfinished = storage::Scratch::reserve(store, folder, ".tmp");
-    // Not listed when the launcher's own disk is full: that may be why the saves go elsewhere.
-    const files::Path temporary =
-        unfinished ? unfinished->path : folder / (".tmp" + random_hex_token().substr(0, 6));
-    const auto failed = files::place(folder / path.filename(), content, temporary);
+    const auto temporary = TRY(storage::Scratch::reserve(store, folder, ".tmp"));
+    const auto failed = files::place(folder / path.filename(), content, temporary.path);
     if (!failed) return {};
     switch (*failed) {
         case files::Step::create: return fail("Could not stage the save export.");

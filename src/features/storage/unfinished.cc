@@ -99,6 +99,13 @@ Result<Unfinished> Unfinished::list(Store& store, Leftovers items, std::stop_tok
     return Unfinished(store, std::move(items), std::move(stop));
 }
 
+Result<Unfinished> Unfinished::list_file(Store& store, const Path& path) {
+    const Leftovers item = {{path, {}}};
+    auto listed = list(store, item);
+    if (listed || listed.error().code != store::not_written) return listed;
+    return Unfinished(store, item, {});
+}
+
 void Unfinished::keep(Core& core, const std::vector<Path>& versions) {
     Leftovers kept;
     for (const Path& version : versions) kept.insert(items.extract(version));
@@ -110,18 +117,24 @@ void Unfinished::finish(const files::HashFile& hash) {
     items.clear();
 }
 
-Result<Scratch> Scratch::reserve(Store& store, const Path& parent, ScratchName name) {
+static Path free_place(const Path& parent, ScratchName name) {
     Path path;
     do path = parent / (std::string(name.text) + random_hex_token().substr(0, 6));
     while (files::kind_of(path) != files::Kind::missing);
-    Unfinished listed = TRY(Unfinished::list(store, {{path, {}}}));
+    return path;
+}
+
+Result<Scratch> Scratch::reserve(Store& store, const Path& parent, ScratchName name) {
+    Path path = free_place(parent, name);
+    Unfinished listed = TRY(Unfinished::list_file(store, path));
     return Scratch(std::move(path), std::move(listed));
 }
 
 Result<Scratch> Scratch::make(Store& store, const Path& parent, ScratchName name) {
-    Scratch folder = TRY(reserve(store, parent, name));
-    if (files::make_folders(folder.path)) return fail("Could not create a folder for unfinished work.");
-    return folder;
+    Path path = free_place(parent, name);
+    Unfinished listed = TRY(Unfinished::list(store, {{path, {}}}));
+    if (files::make_folders(path)) return fail("Could not create a folder for unfinished work.");
+    return Scratch(std::move(path), std::move(listed));
 }
 
 void finish_leftovers(Store& store, std::stop_token stop) {

@@ -77,6 +77,9 @@ public:
         : store(other.store), items(std::exchange(other.items, {})), stop(std::move(other.stop)) {}
     Unfinished& operator=(Unfinished&&) = delete;
     ~Unfinished() { finish(); }
+    // A file that needs no record of the launcher to count, such as an export. When the launcher's own disk is full it
+    // may be on its way out of there, so it is made all the same: only a kill would leave it.
+    static Result<Unfinished> list_file(Store& store, const Path& path);
     // The library has these versions now: they are no leftovers any more, whatever the player does with the game next.
     void keep(Core& core, const std::vector<Path>& versions);
     // At once, rather than at the end. `hash` may know what files hold that were read already.
@@ -93,9 +96,10 @@ private:
 // A place for what is not finished, free again when the value goes.
 class Scratch {
 public:
-    // For a file, which the caller makes there. Its name ends in six random characters.
+    // For a file, which the caller makes there, as `list_file` tells. Its name ends in six random characters.
     static Result<Scratch> reserve(Store& store, const Path& parent, ScratchName name);
-    // A new folder. The parent is made where it is missing.
+    // A new folder, for what is to come to count: refused at once where the launcher could not write that down. The
+    // parent is made where it is missing.
     static Result<Scratch> make(Store& store, const Path& parent, ScratchName name);
     const Path path;
 

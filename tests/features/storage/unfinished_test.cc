@@ -291,6 +291,23 @@ TEST_CASE("a launcher that is killed leaves nothing half done in the player's ow
     }
 }
 
+TEST_CASE("from a full disk a file gets out to another one, and what could not come to count is refused at once") {
+    Profile player;
+    const TemporaryFolder elsewhere;
+    files::interfere([&](files::Step step, const Path& path) {
+        const bool is_full = step == files::Step::write && files::path_inside(player.folder.path, path);
+        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    CHECK_FALSE(Scratch::make(player.store, elsewhere.path, "stage-"));
+    {
+        const auto leaving = Scratch::reserve(player.store, elsewhere.path, ".tmp");
+        REQUIRE(leaving);
+        write_text(leaving->path, "half");
+    }
+    files::interfere({});
+    CHECK(std::filesystem::is_empty(elsewhere.path));
+}
+
 TEST_CASE("a damaged list is set aside, and a new one begins") {
     Killed player;
     const Path list = player / "unfinished-v1.json";
