@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <system_error>
 #include <thread>
@@ -314,6 +315,8 @@ std::optional<bool> is_program_running(std::string_view file_name) {
     files::Failure failure;
     for (std::filesystem::directory_iterator process("/proc", failure), end; !failure && process != end;
          process.increment(failure)) {
+        struct stat owner{};
+        if (::stat(process->path().c_str(), &owner) != 0 || owner.st_uid != ::geteuid()) continue;
         const auto words = files::read_whole(process->path() / "cmdline", 1'048'576).value_or("");
         for (const std::string_view word : split(words, '\0'))
             if (same_ignoring_ascii_case(word.substr(word.find_last_of("/\\") + 1), file_name)) return true;

@@ -91,8 +91,9 @@ files::Path file_of(std::uint32_t pid);
 // counts: a shell may stand anywhere.
 std::optional<ProgramId> find_program_in(const std::vector<files::Path>& folders);
 
-// Whether a file of that name, of either case and in any folder, is among the words of a program that runs. A runner
-// starts Windows programs so. Nothing when the system does not tell.
+// Whether a file of that name, of either case and in any folder, is among the words of a program that the player runs:
+// a runner starts Windows programs so. What others play on this computer does not count. Nothing when the system does
+// not tell.
 std::optional<bool> is_program_running(std::string_view file_name);
 
 }

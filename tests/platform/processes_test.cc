@@ -238,3 +238,20 @@ TEST_CASE("a folder is in use while any program works below it") {
     CHECK(soon([&] { return find_program_in({folder / "game) 1"}) == game.id(); }));
     CHECK(game.stop());
 }
+
+TEST_CASE("a program runs when the player runs it, not when somebody else on the computer does") {
+    const std::string name = fmt::format("boats-{}.exe", ::getpid());
+    const std::vector<std::string> waits = {"-c", "sleep 60; :", "Z:\\games\\B" + name.substr(1)};
+    auto own = Process::start({"/bin/sh", waits}).value();
+    CHECK(is_program_running(name) == true);
+    CHECK(own.stop());
+    CHECK(soon([&] { return is_program_running(name) == false; }));
+    if (::geteuid() != 0) return;                             // nobody else can start programs for others
+
+    std::vector<std::string> for_nobody = {"--reuid=65534", "--clear-groups", "/bin/sh"};
+    for_nobody.insert(for_nobody.end(), waits.begin(), waits.end());
+    auto other = Process::start({"setpriv", for_nobody}).value();
+    CHECK(soon([&] { return is_program_running(name) == false; }));
+    CHECK_FALSE(other.exit_code());
+    CHECK(other.stop());
+}
