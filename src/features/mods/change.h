@@ -1,6 +1,7 @@
 #pragma once
 #include "base/guarded.h"
 #include "core/core.h"
+#include "downloads/refused_offers.h"
 #include "mods/reviewed.h"
 #include "mods/standing.h"
 #include "mods/subscriptions.h"
@@ -18,6 +19,7 @@ struct ChangeLock {
     Guarded<Looks> change{Rank::feature, busy};               // held by whoever makes one; what the schedule last saw
     std::atomic<bool> is_wanted = false;                      // by the player
     Subscriptions subscriptions;
+    downloads::RefusedOffers refused;                         // by the schedule, while it holds `change`
 };
 // Waits for the schedule at most.
 Result<Guarded<Looks>::Locked> take_turn(ChangeLock& lock);
@@ -33,6 +35,7 @@ struct ModChange {
     Registry registry;                                        // as `load_present_registry` answers it
     // Whether the player waits for his turn: then this change makes way.
     const std::atomic<bool>* gives_way = nullptr;
+    downloads::RefusedOffers* refused = nullptr;              // none: the player asks for it
 
     Result<> save() { return subscriptions.save(data_folder, registry); }
     Result<> record() { return subscriptions.record(data_folder, registry); }

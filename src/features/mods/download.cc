@@ -1,5 +1,6 @@
 #include "mods/download.h"
 #include "catalogue/mod_adapters.h"
+#include "downloads/refused_offers.h"
 #include "downloads/speed_limit.h"
 #include "downloads/waits.h"
 #include "mod_folder/records.h"
@@ -50,7 +51,7 @@ Result<std::string> download_mod_archive(const Download& download, const std::st
         if (!count) return fail(interrupted);
         if (*count == 0) break;
         done += *count;
-        if (done > size) return fail("The mod download exceeded its reviewed size.");
+        if (done > size) return fail("The mod download exceeded its reviewed size.", downloads::not_as_offered);
         turn = limit.passed(*count);
     }
     archive.resize(done);
@@ -61,7 +62,9 @@ Result<std::string> download_single_nrm_package(const Download& download, const 
     if (package.archive_bytes > 8 << 20) return fail("Single-NRM mods retain their 8 MiB download limit.");
     const auto* adapter = TRY(catalogue::adapter_for_kind(package.kind));
     const std::string archive = TRY(download_mod_archive(download, package.archive_url, package.archive_bytes));
-    return mod_formats::verify_mod_download(package, archive, adapter->mod_game_id);
+    auto payload = mod_formats::verify_mod_download(package, archive, adapter->mod_game_id);
+    if (!payload) payload.error().code = downloads::not_as_offered;
+    return payload;
 }
 
 }

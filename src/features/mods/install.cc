@@ -88,7 +88,9 @@ Result<std::string> install_package(const ModChange& change, const Mod& mod, std
     if (state == PackState::missing) {
         TRY(slot.ensure_room(package.payload_bytes));         // before anything is fetched
         const Download download{change.store, change.client, change.reviewed.hosts, std::move(stop)};
-        TRY(workshop::stage_pack_from_bytes(slot, pack_of(mod), TRY(download_single_nrm_package(download, package))));
+        const auto fetch = [&] { return download_single_nrm_package(download, package); };
+        auto payload = TRY(downloads::fetch_offer(change.refused, mod.id, package.archive_sha256, fetch));
+        TRY(workshop::stage_pack_from_bytes(slot, pack_of(mod), std::move(payload)));
     }
     TRY(activate(change.store, slot, mod, install));
     return package.version;

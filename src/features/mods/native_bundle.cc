@@ -67,8 +67,13 @@ Result<std::optional<mod_formats::ReviewedBundle>> fetch_bundle(const ModChange&
     const std::uint64_t bytes = policy.payload.bytes + policy.library.bytes;
     TRY(mod_folder::ensure_room(install.mods, 2 * bytes));      // one copy is kept
     const Download download{change.store, change.client, change.reviewed.hosts, std::move(stop)};
-    const std::string archive = TRY(download_mod_archive(download, policy.archive_url, policy.archive_bytes));
-    return TRY(mod_formats::verify_native_archive(policy, archive));
+    const auto fetch = [&]() -> Result<mod_formats::ReviewedBundle> {
+        const std::string archive = TRY(download_mod_archive(download, policy.archive_url, policy.archive_bytes));
+        auto bundle = mod_formats::verify_native_archive(policy, archive);
+        if (!bundle) bundle.error().code = downloads::not_as_offered;
+        return bundle;
+    };
+    return TRY(downloads::fetch_offer(change.refused, policy.id, policy.archive_sha256, fetch));
 }
 
 }

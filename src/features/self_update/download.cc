@@ -1,6 +1,7 @@
 #include "self_update/download.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "downloads/refused_offers.h"
 #include "json/read.h"
 #include "net/endpoints.h"
 #include "shell/configuration.h"
@@ -8,11 +9,14 @@
 namespace self_update {
 namespace {
 
-constexpr const char* wrongly_signed = "wrongly_signed";
+using downloads::not_as_offered;
+
+constexpr const char* interrupted = "interrupted";
 
 std::unexpected<Error> failure_of(net::Failure failure) {
-    if (failure == net::Failure::too_large) return fail("This tester package exceeds the supported size.");
-    return fail("The update download was interrupted. Check again to retry.");
+    if (failure == net::Failure::too_large)
+        return fail("This tester package exceeds the supported size.", not_as_offered);
+    return fail("The update download was interrupted. Check again to retry.", interrupted);
 }
 
 Result<std::string> download_tester_package(const Download& download, const std::string& address) {
@@ -41,7 +45,7 @@ Result<std::string> download_tester_package(const Download& download, const std:
     if (package.empty()) return fail("The update download was incomplete. Check again to retry.");
     if (!is_signed(download.client.endpoints(), download.release, package))
         return fail("This update did not pass signature verification. Your app is unchanged; please report this "
-                    "release.", wrongly_signed);
+                    "release.", not_as_offered);
     return package;
 }
 
@@ -70,7 +74,9 @@ Result<std::string> download_with_fallback(const Download& download, const Addre
     TRY(download.may_go_on());
     auto second = download_tester_package(download, addresses.fallback);
     TRY(download.may_go_on());
-    return !second && first.error().code == wrongly_signed ? first : second;
+    if (second || first.error().code != not_as_offered) return second;
+    if (second.error().code == interrupted) first.error().code.clear();          // the package may lie there
+    return first;
 }
 
 }

@@ -15,7 +15,8 @@ struct Download {
     std::function<void(std::uint64_t downloaded, std::optional<std::uint64_t> total)> progress;
 };
 
-// The package, whole and signed, from the first address that has it. It is held in memory.
+// The package, whole and signed, from the first address that has it. It is held in memory. The refusal's code is
+// `downloads::not_as_offered` when neither address can ever have it.
 Result<std::string> download_with_fallback(const Download& download, const Addresses& addresses);
 
 }

@@ -200,7 +200,7 @@ Result<> LauncherUpdates::look_and_fetch(Wanted wish) {
         now.checked_at = now_unix_ms();
         if (!release) now.status = Step::current, now.notes.clear();
     });
-    return release ? fetch(std::move(*release), started) : Result<>();
+    return release ? fetch(std::move(*release), started, wish) : Result<>();
 }
 
 // A release that cannot start here would otherwise stand in the way of the one that mends it.
@@ -209,27 +209,35 @@ Result<> LauncherUpdates::replace_refused(const Release& refused) {
     if (!check_download_pause(started)) return {};
     auto release = find_release(around.client, around.program);
     if (!release || !*release || !is_update(**release, refused.version)) return {};
-    return fetch(std::move(**release), started);
+    return fetch(std::move(**release), started, Wanted::newer);
 }
 
-Result<> LauncherUpdates::fetch(Release release, std::uint64_t started) {
+Result<> LauncherUpdates::fetch(Release release, std::uint64_t started, Wanted wish) {
     const auto addresses = TRY(check_release_package(around.client.endpoints(), release));
     change([&](Status& now) {
-        now.status = Step::downloading;
         now.version = release.version;
         now.notes = release.notes.value_or("");
     });
-    around.changed();
-
-    const auto may_go_on = [&] { return check_download_pause(started); };
+    std::uint64_t size = 0;                                   // once it is told
+    const auto may_go_on = [&]() -> Result<> {
+        TRY(check_download_pause(started));
+        return files::ensure_free_space(folder.parent_path(), size, "this update");
+    };
     const auto progress = [&, last_notice = steady_now() - 1s](auto downloaded, auto total) mutable {
+        size = total.value_or(0);
         change([&](Status& now) { now.downloaded = downloaded, now.total = total; });
         if (steady_now() < last_notice + between_notices && downloaded != total) return;
         last_notice = steady_now();
         around.changed();
     };
     StagedUpdate update{std::move(release), {}};
-    update.package = TRY(download_with_fallback({around.client, update.release, may_go_on, progress}, addresses));
+    const auto download = [&] {
+        change([](Status& now) { now.status = Step::downloading; });
+        around.changed();
+        return download_with_fallback({around.client, update.release, may_go_on, progress}, addresses);
+    };
+    const std::string offer = update.release.version + ' ' + update.release.signature;
+    update.package = TRY(downloads::fetch_offer(wish == Wanted::by_player ? nullptr : &refused, "", offer, download));
     TRY(stage_update(folder, update));
     mark_ready(update);
     return {};

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/workers.h"
 #include "core/core.h"
+#include "downloads/refused_offers.h"
 #include "net/client.h"
 #include "self_update/records.h"
 #include "self_update/staged.h"
@@ -53,7 +54,7 @@ private:
     Result<std::optional<StagedUpdate>> load_update() const;
     Result<> look_and_fetch(Wanted wish);
     Result<> replace_refused(const Release& refused);
-    Result<> fetch(Release release, std::uint64_t started);
+    Result<> fetch(Release release, std::uint64_t started, Wanted wish);
 
     Result<> ensure_restart_possible(const char* library_blocker);
     Result<> check_download_pause(std::uint64_t started);
@@ -64,6 +65,7 @@ private:
     const Surroundings around;
     const Path folder;
     Guarded<Status> state{Rank::leaf, "Update state is busy."};
+    downloads::RefusedOffers refused;                         // only the updater's thread asks
     std::atomic<std::uint64_t> generation = 0;                // raised whenever the preferences are saved
     std::atomic<bool> is_busy = false;                        // looking, fetching or installing
     std::atomic<Wanted> wanted = Wanted::nothing;

@@ -24,7 +24,7 @@ constinit const json::Record ListingAnswer::table = {"Subscription", json::lenie
     json::required("current", &ListingAnswer::current)}};
 
 std::unexpected<Error> not_as_reviewed() {
-    return fail("The Workshop download did not match its reviewed size and SHA-256.");
+    return fail("The Workshop download did not match its reviewed size and SHA-256.", downloads::not_as_offered);
 }
 
 std::optional<std::string> restored(const PackInstall& install) {
@@ -147,7 +147,9 @@ Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {
         case PackState::installed: return install.plan.pack;
         case PackState::staged: break;
         case PackState::missing:
-            if (const auto receipt = TRY(download_pack(slot, request, install.game)))
+            const auto fetch = [&] { return download_pack(slot, request, install.game); };
+            const std::string offer = request.pack.publication_id + request.pack.archive_sha256;
+            if (const auto receipt = TRY(downloads::fetch_offer(install.refused, install.listing_id, offer, fetch)))
                 install.reports.send(request, *receipt);
     }
     return activate(slot, install);

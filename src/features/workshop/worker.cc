@@ -64,7 +64,7 @@ std::expected<WorkshopGame, Status> game_of(const Core& core, const Subscription
 
 // What makes way for the player is still due.
 Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, Reports& reports,
-                const std::stop_token& makes_way, const DueSubscription& due) {
+                downloads::RefusedOffers& refused, const std::stop_token& makes_way, const DueSubscription& due) {
     const std::string& listing_id = due.listing_id;
     auto game = game_of(*TRY(storage::lock_after_brief_work(store, game_id)), due.subscription);
     if (!game) return record_check(state, listing_id, game.error());
@@ -82,7 +82,8 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, R
     auto installed = install_pack_under_lock({.store = store, .client = client, .reports = reports,
                                               .stop = operation->stop, .game = std::move(*game),
                                               .listing_id = listing_id,
-                                              .plan = std::move(**plan), .restores = restores});
+                                              .plan = std::move(**plan), .restores = restores,
+                                              .refused = &refused});
     if (!installed && makes_way.stop_requested()) return {};
     if (!installed) return record_install_failure(state, store, client, listing_id, installed.error());
     return record_check(state, listing_id, Status::installed, std::move(*installed));
@@ -90,12 +91,13 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, R
 
 }
 
-Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& reports, Rests& rests, std::stop_token stop) {
+Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& reports, Memory& memory,
+                              std::stop_token stop) {
     const auto upkeep = TRY(begin_upkeep(store, std::move(stop)));
     auto state = TRY(open_settled_subscriptions(store));
     if (!state) return {};
     for (auto& [listing_id, followed] : state->subscriptions) {
-        Rest& rest = rests[listing_id];
+        Memory::Rest& rest = memory.rests[listing_id];
         if (rest.written != followed.next_check_at) rest = {followed.next_check_at, followed.next_check_at};
         followed.next_check_at = rest.until;
     }
@@ -103,18 +105,18 @@ Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& report
     const auto due = next_due_subscription(*state, may_update);
     if (!due) return {};
     auto done = due->subscription.removing ? finish_removal(*state, store, *due)
-                                           : update(*state, store, client, reports, upkeep->stop, *due);
+                                           : update(*state, store, client, reports, memory.refused, upkeep->stop, *due);
     if (const auto* followed = state->find(due->listing_id); !done && followed)
-        rests[due->listing_id].until = followed->next_check_at;
+        memory.rests[due->listing_id].until = followed->next_check_at;
     return done;
 }
 
 void keep_packs_current(Store& store, net::Client& client, Reports& reports, std::stop_token stop) {
     if (const auto upkeep = begin_upkeep(store, stop))
         (void)open_settled_subscriptions(store);              // at once: the game may be played before the first pass
-    Rests rests;
+    Memory memory;
     for (Bell nobody; nobody.wait(stop, between_passes);)
-        (void)workshop_worker_pass(store, client, reports, rests, stop);
+        (void)workshop_worker_pass(store, client, reports, memory, stop);
 }
 
 }

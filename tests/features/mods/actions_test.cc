@@ -103,6 +103,16 @@ TEST_CASE("an archive that is not the reviewed one leaves nothing, and the copy 
     CHECK(player.files().empty());
     CHECK(player.entry(sky).status == Status::needs_attention);
     CHECK(player.entry(sky).error == changed);
+    const auto fetched_after = [&](std::chrono::minutes wait) {
+        const ClocksAhead later(wait);
+        const auto before = player.service.asked(address).size();
+        player.look();
+        CHECK(player.entry(sky).error == changed);
+        return player.service.asked(address).size() - before;
+    };
+    CHECK(fetched_after(std::chrono::minutes(61)) == 1);
+    CHECK(fetched_after(std::chrono::minutes(122)) == 0);     // by itself only once a day
+    CHECK(fetched_after(std::chrono::hours(26)) == 1);
     player.service.unscript(address);
     CHECK(player.act(sky, "update") == "null");
     REQUIRE(player.files().size() == 1);

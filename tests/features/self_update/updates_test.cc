@@ -237,6 +237,38 @@ TEST_CASE("offline nothing is asked, and a quarter of an hour later or back onli
     CHECK(soon([&] { return it.asked() == 2; }));
 }
 
+TEST_CASE("a refused release is fetched again when the player asks, another day, or when something else is offered") {
+    Updater it;
+    it.offer();
+    it.offer({200, "Nobody signed this."});
+    const auto fetched = [&] { return it.service.asked("GET " + address()).size(); };
+    const auto has_looked = [&](std::size_t times, Step outcome) {
+        return soon([&] { return it.asked() == times && it.status().status == outcome; });
+    };
+    it.start();
+    REQUIRE(has_looked(1, Step::error));
+    CHECK(fetched() == 1);
+    {
+        const ClocksAhead later{std::chrono::minutes(15)};
+        REQUIRE(has_looked(2, Step::error));
+        CHECK(it.status().error == wrongly_signed);
+        CHECK(fetched() == 1);
+    }
+    CHECK(it("launcher_update_check") == "null");
+    it.look_again();
+    REQUIRE(has_looked(3, Step::error));
+    CHECK(fetched() == 2);
+    {
+        const ClocksAhead next_day{std::chrono::hours(25)};
+        REQUIRE(has_looked(4, Step::error));
+        CHECK(fetched() == 3);
+    }
+    it.package = "What was meant.";
+    it.offer();
+    const ClocksAhead soon_after{std::chrono::hours(26)};
+    CHECK(has_looked(5, Step::ready));
+}
+
 TEST_CASE("where the player may not replace the program, or trusts nobody, nothing is fetched") {
     Updater it;
     it.offer();

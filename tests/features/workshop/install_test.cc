@@ -20,7 +20,7 @@ namespace {
 struct Home : Sailor, Sails {
     net::Client client{service.endpoints()};
     Reports reports;
-    Rests rests;
+    Memory memory;
 
     Home() { states.add(client, reports); }
     std::string install(const Pack& pack, std::string_view more = "") {
@@ -40,7 +40,7 @@ struct Home : Sailor, Sails {
     // What the store of packages answers from now on.
     void store_answers(const Pack& pack, Reply reply) { service.script("GET " + address(pack), std::move(reply)); }
     bool is_asked(const std::string& request) const { return soon([&] { return !service.asked(request).empty(); }); }
-    Result<> look() { return workshop_worker_pass(store, client, reports, rests, {}); }
+    Result<> look() { return workshop_worker_pass(store, client, reports, memory, {}); }
 };
 
 constexpr char unfinished[] = "! The Workshop change could not finish. Close anything using the pack and retry.";
@@ -193,6 +193,32 @@ TEST_CASE("what the store sends in place of the reviewed archive never goes live
     }
     home.service.unscript("GET " + home.address(pack));
     CHECK(home.install(pack) == json::compact(pack));
+}
+
+TEST_CASE("a followed pack that never comes as it was reviewed is not fetched again and again") {
+    Home home;
+    REQUIRE(home.install(home.publish(1, Sails::archive("plain"))).starts_with("{"));
+    const std::string content = Sails::archive("striped");
+    const Pack pack = home.publish(2, content);
+    home.store_answers(pack, {.body = std::string(content.size(), 'x')});
+    const auto fetched_after = [&](std::chrono::minutes wait) {
+        const ClocksAhead later(wait);
+        const auto before = home.downloads();
+        REQUIRE(home.look());
+        CHECK(home.subscription().status == Status::retry);
+        return home.downloads() - before;
+    };
+    CHECK(fetched_after(std::chrono::minutes(31)) == 1);
+    const auto checks = home.checks();
+    CHECK(fetched_after(std::chrono::minutes(37)) == 0);
+    CHECK(home.checks() == checks + 1);                       // something else may be offered
+    CHECK(home.install(pack).starts_with("! The Workshop download did not match"));
+    CHECK(fetched_after(std::chrono::hours(25)) == 1);
+
+    const Pack next = home.publish(3, content);
+    const ClocksAhead later(std::chrono::hours(26));
+    REQUIRE(home.look());
+    CHECK(home.subscription().current == next);
 }
 
 TEST_CASE("nothing is downloaded while the player's settings pause it, and he is told") {
