@@ -234,7 +234,11 @@ Result<> control_job(State& state, std::string_view id, Action action, bool offl
     }
     if (action == Action::cancel) {
         if (job->status == Status::complete) return {};
-        return change([](Job& job) { job.status = Status::cancelled, job.speed = 0; });
+        const auto cancel = [](Job& job) { job.status = Status::cancelled, job.speed = 0; };
+        const auto cancelled = change(cancel);
+        if (cancelled || cancelled.error().code != store::not_written || is_running(job->status)) return cancelled;
+        (void)remove_job_cache_files(state.data_folder, *job);          // which may be what fills the disk
+        return change(cancel);
     }
     if (offline) return fail("Enable online features first.", "offline");
     if (job->status != Status::paused && job->status != Status::failed) return {};
@@ -296,10 +300,11 @@ Result<std::uint64_t> recover_selected_jobs(State& state, const std::vector<Reco
 }
 
 Result<> clear_finished_downloads(State& state) {
-    bool all_removed = true;
-    TRY(state.stored.change([&](Document& next) { all_removed = prune_finished_jobs(next, state.data_folder); }));
     const Path kept = state.data_folder / "downloads" / openttd_base_package;
-    if (files::kind_of(kept) == files::Kind::file && files::remove(kept)) all_removed = false;
+    bool all_removed = files::kind_of(kept) != files::Kind::file || !files::remove(kept);
+    TRY(state.stored.change([&](Document& next) {             // last: the files may have filled the disk
+        all_removed = prune_finished_jobs(next, state.data_folder) && all_removed;
+    }));
     if (!all_removed) return fail("Some download files could not be cleared. Close anything using them and try again.");
     return {};
 }

@@ -102,6 +102,23 @@ TEST_CASE("finished downloads make room, and take their files along") {
     CHECK((*queue).jobs().size() == 60);
 }
 
+TEST_CASE("on a full disk a download can be cancelled and cleared, which makes the room") {
+    Queue queue;
+    const std::string id = queue.add("dolphin");
+    queue.set(id, Status::paused);
+    const auto part = job_cache_paths(queue.folder.path, (*queue).jobs().at(0)).at(0);
+    std::filesystem::create_directories(part.parent_path());
+    write_text(part, "most of it");
+    files::interfere([&](files::Step step, const files::Path&) {
+        const bool is_full = step == files::Step::write && std::filesystem::exists(part);
+        return is_full ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    CHECK(control_job(*queue, id, Action::cancel, false));
+    CHECK(clear_finished_downloads(*queue));
+    files::interfere({});
+    CHECK((*queue).jobs().empty());
+}
+
 TEST_CASE("failed downloads make room once their game has a later one") {
     Queue queue;
     queue.add("dolphin");
