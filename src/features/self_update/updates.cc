@@ -121,7 +121,7 @@ Result<> LauncherUpdates::install_staged_update(const std::function<Result<>(con
     change([](Status& now) { now.status = Step::installing, now.error.reset(); });
     auto installed = install(*update);
     if (!installed) {
-        change([](Status& now) { now.status = Step::ready; });
+        mark_ready(*update);                                  // a release that was refused since has left its own words
         wanted = Wanted::newer;
     }
     return installed;
