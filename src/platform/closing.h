@@ -1,11 +1,26 @@
 #pragma once
+#include "base/clock.h"
 #include <cstdint>
 #include <functional>
+#include <memory>
+#include <optional>
 
 namespace platform {
 
-// Asks the windows of these programs to close, as their title bars do: a program may save then, or ask the player. False
-// when none of them listens to that.
-bool ask_windows_to_close(const std::function<bool(std::uint32_t pid)>& is_meant);
+// Programs whose windows were asked to close, as their title bars do. Such a program may save then, or ask the player.
+class Closing {
+public:
+    struct Question {
+        bool is_open;
+        std::chrono::steady_clock::time_point since;          // its latest window came, or the last one went
+    };
+    virtual ~Closing() = default;
+    // What the player is or was asked since; followed on a thread of its own, which brings each of its windows to the
+    // front. Beside one that is in use, some window managers leave them in the background.
+    virtual std::optional<Question> question() const = 0;
+};
+
+// Nothing when none of these programs' windows listens to that.
+std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant);
 
 }

@@ -21,7 +21,7 @@ struct ForeignWindow {
     Kind kind = Kind::ordinary;
     Rectangle place;                                          // what is inside its frame
     bool visible = true, minimised = false;                   // a minimised window is visible too
-    bool is_owned = false;                                    // a dialog, say: another window has it
+    std::uint64_t owner = 0;                                  // another window that has it, as a dialog is had; 0: none
     bool is_full_screen = false;
 };
 

@@ -1,7 +1,6 @@
 #include "platform/processes.h"
 #include "base/text.h"
 #include "files/guards.h"
-#include "platform/closing.h"
 #include "platform/runner.h"
 #include <algorithm>
 #include <charconv>
@@ -17,7 +16,7 @@
 
 namespace platform {
 
-using std::chrono::steady_clock;
+using namespace std::chrono_literals;
 
 constinit const json::Record ProgramId::table = {"ProgramId", json::strict, {
     json::required("pid", &ProgramId::pid),
@@ -217,8 +216,7 @@ Process& Process::operator=(Process&& other) noexcept {
     std::swap(program, other.program);
     std::swap(is_child, other.is_child);
     std::swap(is_stopped, other.is_stopped);
-    std::swap(latest_signal, other.latest_signal);
-    std::swap(latest_end, other.latest_end);
+    std::swap(ending, other.ending);
     std::swap(code, other.code);
     return *this;
 }
@@ -241,39 +239,62 @@ std::optional<int> Process::exit_code() {
     return code;
 }
 
+std::optional<Closing::Question> Process::question() const {
+    return ending && ending->closing ? ending->closing->question() : std::nullopt;
+}
+
+bool Process::is_asking_player() const {
+    const auto asked = question();
+    return asked && asked->is_open;
+}
+
 // A script ends at once when it is asked, and not the game that it started. Nobody else gets the group's number while one
 // of them is there.
 bool Process::may_still_save() {
-    if (!latest_end) return false;
+    if (!ending) return false;
     const bool is_there = is_group_running(program.pid);
-    if (is_there && latest_signal && steady_now() >= *latest_signal) {
-        latest_signal.reset();
+    if (const auto asked = question(); is_there && asked) {
+        if (asked->is_open || steady_now() < asked->since + 5s) return true;
+        ending.reset();
+        is_stopped = false;
+        return false;
+    }
+    if (is_there && ending->closing && steady_now() >= ending->latest_signal) {
+        ending->closing.reset();
         ::kill(-pid_t(program.pid), SIGTERM);
     }
-    if (is_there && steady_now() < *latest_end) return true;
-    latest_signal.reset();
-    latest_end.reset();
+    if (is_there && steady_now() < ending->latest_end) return true;
+    ending.reset();
     if (is_there) ::kill(-pid_t(program.pid), SIGKILL);
     return false;
 }
 
-// Asked once more, it only gets less time: the second press of an impatient player must not cost him what is being saved.
-// A browser that plays a web game has a group of its own: its windows might ask whether to leave, but its player does not.
+// Asked once more, it only gets less time: the second press of an impatient player must not cost him what is being saved,
+// nor a double click what he is just being asked about. A browser that plays a web game has a group of its own: its
+// windows might ask whether to leave, but its player does not.
 bool Process::ask_to_end(std::chrono::milliseconds patience) {
     if (has_ended()) return true;
-    const auto is_ours = [&](std::uint32_t pid) {
+    const auto asked = question();
+    const bool insists = asked && asked->is_open;
+    if (insists && steady_now() < asked->since + 3s) return true;
+    if (asked) ending.reset();                                // it was answered, or will not be: this begins anew
+
+    const auto is_ours = [group = program.pid](std::uint32_t pid) {
         const auto status = status_of(pid);
-        return status && status->group == program.pid;
+        return status && status->group == group;
     };
-    auto latest = steady_now() + patience;
-    if (latest_signal || (!is_ending() && ask_windows_to_close(is_ours))) {
-        latest_signal = std::min(latest_signal.value_or(latest), latest);
-        latest += patience;
-    } else if (::kill(-pid_t(program.pid), SIGTERM) != 0) {
-        return false;
+    Ending next;
+    if (ending) next.closing = ending->closing;
+    else if (!insists) next.closing = ask_windows_to_close(is_ours);
+    if (!next.closing && ::kill(-pid_t(program.pid), SIGTERM) != 0) return false;
+    next.latest_signal = steady_now() + patience;
+    next.latest_end = next.latest_signal + (next.closing ? patience : 0ms);
+    if (ending) {
+        next.latest_signal = std::min(next.latest_signal, ending->latest_signal);
+        next.latest_end = std::min(next.latest_end, ending->latest_end);
     }
+    ending = std::move(next);
     is_stopped = true;
-    latest_end = std::min(latest_end.value_or(latest), latest);
     return true;
 }
 

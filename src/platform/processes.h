@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "files/files.h"
 #include "json/table.h"
+#include "platform/closing.h"
 #include <map>
 #include <vector>
 
@@ -59,18 +60,25 @@ public:
     // Lets it save first: its windows are asked to close, as their title bars do. Who shows none, or stays for longer than
     // that, gets a signal and as much time again: at that, a Windows program ends without saving. It has ended once all
     // of its group has; whoever still looks after it then ends it now if that takes longer. Its exit code is 1.
+    // While it asks the player whether to save, say, it gets all the time that he takes. When it is still there 5 s after
+    // that, he chose to play on. Asked once more while its question stands, it gets the signal.
     bool ask_to_end(std::chrono::milliseconds patience);
-    bool is_ending() const { return latest_end.has_value(); }
+    bool is_ending() const { return ending.has_value(); }
+    bool is_asking_player() const;                            // because it was asked to end
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
     bool limit_memory(std::uint64_t bytes);
 
 private:
+    struct Ending {
+        std::shared_ptr<const Closing> closing;               // of its windows; none once it got the signal
+        std::chrono::steady_clock::time_point latest_signal, latest_end;
+    };
     bool may_still_save();
+    std::optional<Closing::Question> question() const;
     ProgramId program;
     bool is_child = false;
     bool is_stopped = false;
-    std::optional<std::chrono::steady_clock::time_point> latest_signal;         // when its windows were asked to close
-    std::optional<std::chrono::steady_clock::time_point> latest_end;            // when it was asked
+    std::optional<Ending> ending;                             // once it was asked to
     std::optional<int> code;
 };
 

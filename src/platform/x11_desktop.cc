@@ -126,7 +126,7 @@ std::optional<ForeignWindow> X11Desktop::look_up(std::uint64_t id) {
     found.minimised = !shown_as.empty() && shown_as[0] == iconic;
     found.visible = found.minimised || state->map_state == XCB_MAP_STATE_VIEWABLE;
     const auto owner = numbers(window, "WM_TRANSIENT_FOR");
-    found.is_owned = !owner.empty() && owner[0] && owner[0] != x.root();
+    if (!owner.empty() && owner[0] != x.root()) found.owner = owner[0];
     found.is_full_screen = std::ranges::count(numbers(window, "_NET_WM_STATE"), atom("_NET_WM_STATE_FULLSCREEN")) > 0;
     return found;
 }

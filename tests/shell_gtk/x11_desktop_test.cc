@@ -1,14 +1,34 @@
+#include "app/load.h"
+#include "launch/tracking.h"
 #include "platform/desktop.h"
 #include "shell_gtk/programs.h"
 #include "support/folder.h"
 #include <algorithm>
 #include <atomic>
 #include <doctest/doctest.h>
+#include <thread>
 #include <xcb/xcb.h>
 
 using namespace platform;
+using namespace std::chrono_literals;
 
 namespace {
+
+// For `Screen::play`: whether to save, which is answered by a key.
+constexpr const char* asking = R"(
+def ask():
+    question = new_window()
+    def answer(_, event, __):
+        key = chr(c_uint.from_address(event + 28).value)
+        if key == 'y': open('save', 'w').write('level 9') and gtk.gtk_main_quit()
+        if key == 'n': gtk.gtk_widget_destroy(question)
+        return 1
+    connect(question, b'key-press-event', answer)
+    gtk.gtk_window_set_title(question, b'Save?')
+    gtk.gtk_window_set_transient_for(question, window)
+    gtk.gtk_widget_show(question)
+    return 1
+)";
 
 struct Screen {
     Program manager = manage_windows();
@@ -18,6 +38,27 @@ struct Screen {
 
     bool shows_in_front(const Program& program) {
         return comes([&] { auto front = desktop->front(); return front && front->pid == program.pid() && front->visible; });
+    }
+    // A game behind a script. Its window answers its title bar with `closed`; 1: it stays.
+    Process play(const TemporaryFolder& folder, const std::string& closed, const std::string& more = "") {
+        const std::string script = window_script("Harbour", R"(
+from ctypes import CFUNCTYPE, c_int, c_uint
+new_window = lambda: c_void_p(gtk.gtk_window_new(0))
+kept = []
+def connect(window, signal, act):
+    kept.append(CFUNCTYPE(c_int, c_void_p, c_void_p, c_void_p)(act))
+    gtk.g_signal_connect_data(window, signal, kept[-1], None, None, 0)
+)" + more + R"(
+connect(window, b'delete-event', lambda *_: )" + closed + R"()
+gtk.gtk_window_set_title(window, b'Open sea')
+)");
+        const auto before = count("Open sea");
+        auto game = Process::start({"/bin/sh", {"-c", "python3 -c \"$0\" & wait", script}, folder.path}).value();
+        REQUIRE(comes([&] { return count("Open sea") > before; }));           // listed a moment after it has the focus
+        return game;
+    }
+    std::ptrdiff_t count(std::string_view title) {
+        return std::ranges::count(desktop->windows(), title, &ForeignWindow::title);
     }
 };
 
@@ -49,40 +90,99 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
 TEST_CASE("a game that is asked to end saves as when its window is closed, also behind a script") {
     Screen screen;
     TemporaryFolder folder;
-    const auto play = [&](const std::string& closed, const std::string& more = "") {
-        const std::string script = window_script("Harbour", more + R"(
-from ctypes import CFUNCTYPE, c_int
-closed = CFUNCTYPE(c_int, c_void_p, c_void_p, c_void_p)(lambda *_: )" + closed + R"()
-gtk.g_signal_connect_data(window, b'delete-event', closed, None, None, 0)
-gtk.gtk_window_set_title(window, b'Open sea')
-)");
-        auto game = Process::start({"/bin/sh", {"-c", "python3 -c \"$0\" & wait", script}, folder.path}).value();
-        REQUIRE(comes([&] {                                   // the manager lists it a moment after it has the focus
-            return std::ranges::count(screen.desktop->windows(), "Open sea", &ForeignWindow::title) > 0;
-        }));
-        return game;
-    };
-    auto saving = play("open('save', 'w').write('level 9') and gtk.gtk_main_quit()");
-    CHECK(saving.ask_to_end(std::chrono::seconds(60)));
-    CHECK(saving.ask_to_end(std::chrono::seconds(60)));      // pressed twice
+    const char* saves = "open('save', 'w').write('level 9') and gtk.gtk_main_quit()";
+    auto saving = screen.play(folder, saves);
+    CHECK(saving.ask_to_end(60s));
+    CHECK(saving.ask_to_end(60s));                            // pressed twice
     CHECK(comes([&] { return saving.has_ended(); }));
     CHECK(text_in(folder / "save") == "level 9");
 
     // Some programs have a hidden window own the one that shows.
     std::filesystem::remove(folder / "save");
-    auto owned = play("open('save', 'w').write('level 9') and gtk.gtk_main_quit()", R"(
-owner = c_void_p(gtk.gtk_window_new(0))
+    auto owned = screen.play(folder, saves, R"(
+owner = new_window()
 gtk.gtk_widget_realize(owner)
 gtk.gtk_window_set_transient_for(window, owner)
 )");
-    CHECK(owned.ask_to_end(std::chrono::seconds(60)));
+    CHECK(owned.ask_to_end(60s));
     CHECK(comes([&] { return owned.has_ended(); }));
     CHECK(text_in(folder / "save") == "level 9");
 
-    auto staying = play("1");                                 // a question that nobody answers, say
-    CHECK(staying.ask_to_end(std::chrono::milliseconds(300)));
+    auto staying = screen.play(folder, "1", R"(
+tools = new_window()
+gtk.gtk_window_set_transient_for(tools, window)
+gtk.gtk_widget_show(tools)
+)");
+    CHECK(staying.ask_to_end(300ms));
     CHECK_FALSE(staying.has_ended());
     CHECK(comes([&] { return staying.has_ended(); }));
+}
+
+TEST_CASE("a game that asks its player whether to save waits for the answer, and goes on if he cancels") {
+    Screen screen;
+    TemporaryFolder folder;
+    const auto is_asked = [&] {
+        return comes([&] { auto front = screen.desktop->front(); return front && front->title == "Save?"; });
+    };
+    auto game = screen.play(folder, "ask()", asking);
+    const Program launcher = open_window("Harbour");          // where the player stops the game
+    REQUIRE(screen.shows_in_front(launcher));
+    CHECK(game.ask_to_end(10ms));
+    REQUIRE(is_asked());
+    CHECK(comes([&] { return game.is_asking_player(); }));
+    CHECK(game.ask_to_end(10ms));                             // a double click
+    {
+        const ClocksAhead later(60s);
+        CHECK_FALSE(game.has_ended());
+    }
+    type({"key", "n"});
+    CHECK(comes([&] { return !game.is_asking_player(); }));
+    CHECK_FALSE(game.has_ended());
+    CHECK(game.is_ending());                                  // it may be saving
+    {
+        const ClocksAhead later(6s);
+        CHECK_FALSE(game.has_ended());
+        CHECK_FALSE(game.is_ending());
+    }
+    CHECK(game.ask_to_end(10ms));
+    REQUIRE(is_asked());
+    type({"key", "y"});
+    CHECK(comes([&] { return game.has_ended(); }));
+    CHECK(text_in(folder / "save") == "level 9");
+
+    std::filesystem::remove(folder / "save");
+    auto other = screen.play(folder, "ask()", asking);
+    CHECK(other.ask_to_end(60s));
+    CHECK(comes([&] { return other.is_asking_player(); }));
+    const ClocksAhead later(4s);
+    CHECK(other.ask_to_end(60s));
+    CHECK(comes([&] { return other.has_ended(); }));
+    CHECK_FALSE(std::filesystem::exists(folder / "save"));
+}
+
+TEST_CASE("a preview ends with the launcher also while it asks its player something, and a stopped game goes on") {
+    Screen screen;
+    TemporaryFolder folder;
+    Core core = app::load(folder.path).value();
+    const auto play = [&](const char* name, launch::Launch::Kind kind) {
+        auto process = screen.play(folder, "ask()", asking);
+        const ProgramId id = process.id();
+        REQUIRE(launch::track(core, name, std::move(process), {.kind = kind}));
+        return id;
+    };
+    const auto preview = play("kites", launch::Launch::Kind::preview), game = play("boats", launch::Launch::Kind::game);
+    REQUIRE(launch::stop_game(core, "boats"));
+    REQUIRE(comes([&] { return launch::running_game(core, "boats")->process.is_asking_player(); }));
+    std::atomic<bool> has_ended = false;
+    const std::jthread end([&] { launch::end_sessions(core), has_ended = true; });
+    CHECK(comes([&] { return screen.count("Save?") == 2; }));
+    CHECK_FALSE(has_ended);
+    const ClocksAhead later(12s);
+    REQUIRE(comes([&] { return has_ended.load(); }));
+    CHECK(comes([&] { return !is_running(preview); }));
+    auto left = Process::find(game);
+    REQUIRE(left);
+    left->stop();
 }
 
 TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {

@@ -38,6 +38,7 @@ struct Launch {
     std::optional<PreviewOwner> owner;                        // of a preview
 
     bool counts_time() const { return kind == Kind::game || kind == Kind::web_game; }    // towards the player's history
+    bool is_preview() const { return kind == Kind::preview; }
     bool is_in_browser() const { return kind == Kind::web_game || kind == Kind::web_page; }
     void add(std::shared_ptr<Follower> follower) { if (follower) followers.push_back(std::move(follower)); }
 };

@@ -66,16 +66,19 @@ void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
 }
 
 // Previews end with the launcher, and so does a game that the player has just stopped: nobody would end it later. That one
-// keeps the time that it was given to save.
+// keeps the time that it was given to save. One that asks the player something ends, or goes on, as he answers.
 void end_with_launcher(Core& core) {
-    std::vector<platform::Process*> ending;
+    std::vector<TrackedGame*> ending;
     for (auto& [game, tracked] : core.launch->games) {
-        const bool is_preview = tracked.launch.kind == Launch::Kind::preview;
-        if (is_preview && !tracked.process.is_ending()) (void)tracked.process.ask_to_end(2s);
-        if (tracked.process.is_ending()) ending.push_back(&tracked.process);
+        if (tracked.launch.is_preview() && !tracked.process.is_ending()) (void)tracked.process.ask_to_end(2s);
+        if (tracked.process.is_ending()) ending.push_back(&tracked);
     }
+    const auto is_settled = [](TrackedGame* tracked) {
+        return tracked->process.has_ended() || (!tracked->launch.is_preview() && tracked->process.is_asking_player());
+    };
     for (const auto latest = steady_now() + 11s; steady_now() < latest; std::this_thread::sleep_for(10ms))
-        if (std::ranges::all_of(ending, &platform::Process::has_ended)) return;
+        if (std::ranges::all_of(ending, is_settled)) return;
+    for (auto* tracked : ending) if (tracked->launch.is_preview()) tracked->process.stop();
 }
 
 }

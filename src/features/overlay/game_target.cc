@@ -98,7 +98,7 @@ std::optional<ForeignWindow> find_main_window(Desktop& desktop,
     std::optional<ForeignWindow> best;
     std::int64_t best_area = 0;
     for (auto& window : desktop.windows()) {
-        if (!window.pid || !window.visible || window.is_owned || window.kind == ForeignWindow::Kind::splash) continue;
+        if (!window.pid || !window.visible || window.owner || window.kind == ForeignWindow::Kind::splash) continue;
         const auto& place = window.place;
         if (!window.minimised && (place.width < 320 || place.height < 200)) continue;
         const std::int64_t area = window.minimised ? 1 : std::int64_t(place.width) * place.height;

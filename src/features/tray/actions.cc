@@ -24,7 +24,7 @@ bool is_signed_in(Store& store) {
 bool would_end_something(Store& store) {
     return store.read([](const Core& core) {
         const auto is_running = [](auto& work) { return work.state == storage::WorkState::running; };
-        const auto is_preview = [](auto& tracked) { return tracked.launch.kind == launch::Launch::Kind::preview; };
+        const auto is_preview = [](auto& tracked) { return tracked.launch.is_preview(); };
         return std::ranges::any_of(core.downloads->jobs(), downloads::goes_on, &downloads::Job::status) ||
                std::ranges::any_of(storage::list_game_work(core), is_running) ||
                std::ranges::any_of(core.launch->games | std::views::values, is_preview);
