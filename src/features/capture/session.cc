@@ -70,6 +70,7 @@ private:
     const std::stop_token end;
 
     std::optional<Draft> recording;
+    bool has_kept = false;                                    // one of its films
     Path folder;                                              // of a replay buffer
     std::optional<CaptureTarget> input;                       // how the window can be filmed
     std::optional<Recorder> recorder;
@@ -125,7 +126,8 @@ Result<> Film::run() {
     if (!is_replay()) {
         const auto kept = keep_recording();
         if (done) done = kept;                                // what failed first tells more
-        if (!done) TRY(files::ensure_free_space(state.root, 1, "this recording"));
+        if (done) set_capture_notice(state, *ending + (has_kept ? " Saved to your captures." : ""));
+        else TRY(files::ensure_free_space(state.root, 1, "this recording"));
     } else {
         remove_replay_folder(folder);
         if (done) set_capture_notice(state, "Replay buffer stopped. Unsaved temporary segments were removed; saved "
@@ -135,12 +137,11 @@ Result<> Film::run() {
 }
 
 Result<> Film::keep_recording() {
-    const std::string text = ending.value_or("");
     files::Failure failure;
     const auto size = std::filesystem::file_size(recording->file(), failure);
-    if (failure || size <= smallest_recording) return set_capture_notice(state, text), Result<>();
+    if (failure || size <= smallest_recording) return {};
     TRY(recording->keep(seconds_since_start()));
-    set_capture_notice(state, text + " Saved to your captures.");
+    has_kept = true;
     return {};
 }
 
@@ -185,14 +186,18 @@ void Film::answer_save() {
     wanted.set_value(std::move(saved));
 }
 
-// The recorder cannot follow a window to another size, nor could the pieces be joined.
+// The recorder cannot follow a window to another size, nor could the pieces be joined. So a recording goes on in another
+// film, and a replay buffer starts anew.
 Result<> Film::follow_window() {
     in_sight = steady_now();
     const auto size = size_of_window();
     const bool is_at_rest = size && size == std::exchange(seen, size);
     if (recorder && size && size != filmed) {
-        if (!is_replay()) return finish("Recording ended when the game's window changed its size.");
         stop_recorder();
+        if (!is_replay()) {
+            TRY(keep_recording());
+            recording.emplace(state, target, kind, options.audio);
+        }
     }
     return recorder || !is_at_rest ? Result<>() : start();
 }
@@ -203,7 +208,8 @@ Result<> Film::start() {
     if (!input) input = TRY(probe_window_capture(state, program, target));
     if (end.stop_requested() || !capture_session_valid(state, target) || !target_in_foreground(state, target)) return {};
 
-    const char* notice = "Recording this game window.";
+    const char* notice = started ? "The game's window changed its size, so the recording goes on in another film."
+                                 : "Recording this game window.";
     if (is_replay()) {
         notice = "Replay buffering while this game is active.";
         if (filmed && filmed != seen) {
@@ -234,9 +240,11 @@ Result<> Film::leave_game() {
     const bool was_filmed = recorder.has_value();
     stop_recorder();
     if (is_replay()) return pause();
-    if (was_filmed) return finish("Recording ended when you switched away from the game.");
+    const char* left = "Recording ended when you switched away from the game.";
+    if (was_filmed) return finish(left);
     if (is_in_overlay(state, target)) in_sight = steady_now();
-    if (steady_now() - in_sight > 6s) return finish("Capture cancelled before returning to the game.");
+    if (steady_now() - in_sight > 6s)
+        return finish(started ? left : "Capture cancelled before returning to the game.");
     return {};
 }
 

@@ -106,7 +106,7 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
           "Recording ended when you switched away from the game. Saved to your captures.");
     CHECK(player.kinds() == std::vector<std::string>{"recording"});
 
-    // The next one ends with the size of the game's window.
+    // The next one goes on in another film when the game's window changes its size.
     CHECK(player.in_overlay("overlay_record_start") == "null");
     CHECK(player.in_overlay("overlay_replay_start", R"({"options":{}})") ==
           "! Stop the current recording or replay buffer first.");
@@ -114,15 +114,19 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
     player.close_overlay();
     REQUIRE(soon([&] { return player.has_filmed(2); }));
     player.show(player.game, 1, "[0,0,1920,1080]");
-    REQUIRE(soon([&] { return player.has_ended(); }));
-    CHECK(player.message() == "Recording ended when the game's window changed its size. Saved to your captures.");
-
+    REQUIRE(soon([&] { return player.has_filmed(3); }));
+    CHECK(player.message() == "The game's window changed its size, so the recording goes on in another film.");
+    CHECK(player.kinds().size() == 2);
     player.open_overlay();
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.message() == "Recording ended when you switched away from the game. Saved to your captures.");
+    CHECK(player.kinds().size() == 3);
+
     REQUIRE(player.in_overlay("overlay_record_start") == "null");
     CHECK(player.in_overlay("overlay_record_stop") == "null");
     REQUIRE(soon([&] { return player.has_ended(); }));
     CHECK(player.message() == "Capture stopped.");
-    CHECK(player.kinds().size() == 2);
+    CHECK(player.kinds().size() == 3);
 }
 
 TEST_CASE("the last moments are saved from the game or the overlay, and what was not saved goes when the player leaves") {
