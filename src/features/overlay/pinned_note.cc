@@ -128,10 +128,12 @@ void PinnedNote::follow_game() {
         shell.destroy(window);
         return (*now)->reset();
     }
-    const auto open = pinned.arranging ? shell.window(Overlay::window) : std::nullopt;
+    const auto open = shell.window(Overlay::window);
     if (pinned.arranging && !open) set_arranging(pinned, false);
     if (!game) return;                                        // the next round tells
-    const bool shows = game == Game::in_front || (open && open->focused);
+    // A game that fills the screen stays in front below the overlay, whose own buttons the note would cover.
+    const bool shows = pinned.arranging ? game == Game::in_front || (open && open->focused)
+                                        : game == Game::in_front && !(open && open->visible);
     if (shows != panel->visible) shows ? shell.show(window) : shell.hide(window);
 }
 

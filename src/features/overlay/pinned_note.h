@@ -4,7 +4,7 @@
 namespace overlay {
 
 // One note of the player's above the game, for as long as that runs. Its window lets every click through and hides while
-// another program is in front. The next start knows nothing of it.
+// another program is in front, or the overlay. The next start knows nothing of it.
 class PinnedNote {
 public:
     PinnedNote(shell::Shell& shell, Store& store, Overlay& overlay);

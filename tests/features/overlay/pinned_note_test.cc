@@ -82,6 +82,22 @@ TEST_CASE("the player arranges a pinned note while the overlay is open, and no l
     CHECK(player.panel().empty());
 }
 
+TEST_CASE("a pinned note covers no button of the overlay over a game that fills the screen") {
+    Writer player;
+    if (!player.is_playing()) return;
+    player("overlay_close", "{}", over_game);
+    player.show(player.game, 1, "[0,0,1920,1080]", true);
+    REQUIRE(player.press_until([&] { return player.overlay().ends_with(" focused"); }));
+    CHECK(player.front() == "1");
+    player.set(note);
+    player.arrange("true");
+    CHECK(player.panel() == "shown, takes clicks");
+    player.arrange("false");
+    CHECK(player.becomes("hidden"));
+    player("overlay_close", "{}", over_game);
+    CHECK(player.becomes("shown"));
+}
+
 TEST_CASE("a pinned note goes on above the next window of its game") {
     Writer player;
     if (!player.is_playing()) return;
