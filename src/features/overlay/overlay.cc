@@ -63,7 +63,7 @@ Overlay::Overlay(shell::Shell& shell, Store& store, account::Account& account, c
     if (!take_shortcut(*now, now->config)) now->error = shortcut_taken;
     const bool is_wanted = now->config.enabled;
     now.release();                                            // the upkeep's steps take it
-    upkeep.add([this] { meet_player(); });
+    upkeep.add([this] { meet_player(), follow_place(); });
     upkeep.switch_on(is_wanted);
 }
 
@@ -201,6 +201,14 @@ void Overlay::meet_player() {
     if (!open->holds_input && front->is_full_screen) return shell.destroy(window);
     if (!fit(*front)) return last_front.reset();              // the game is still on its way back
     open->holds_input ? shell.show(window) : shell.focus(window);
+}
+
+// The game's window changes with the screen, say, and stays in front meanwhile.
+void Overlay::follow_place() {
+    const auto game = is_busy ? std::nullopt : game_window().value_or(std::nullopt);
+    if (!game) return;
+    const auto place = place_over_game(game->place, shell.monitors());
+    if (place && std::exchange(last_place, *place) != *place) shell.place(window, *place);
 }
 
 Result<> Overlay::close() {

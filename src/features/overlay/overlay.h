@@ -65,6 +65,7 @@ private:
     Result<> fit(const platform::ForeignWindow& game);
     void show();
     void meet_player();
+    void follow_place();
 
     Result<GameTarget> find_game(const std::optional<platform::ForeignWindow>& front);
     Result<GameTarget> attach(const std::optional<platform::ForeignWindow>& front);
@@ -84,6 +85,7 @@ private:
     // Held until the game has the focus and the window is gone.
     Guarded<std::monostate> leaving{Rank::service, "Overlay busy."};
     std::optional<std::uint64_t> last_front;                  // 0: no other program's window; only the upkeep changes it
+    Rectangle last_place;                                     // over the game; the same
     Workers presses{1};
 };
 

@@ -134,6 +134,8 @@ void PinnedNote::follow_game() {
     // A game that fills the screen stays in front below the overlay, whose own buttons the note would cover.
     const bool shows = pinned.arranging ? game == Game::in_front || (open && open->focused)
                                         : game == Game::in_front && !(open && open->visible);
+    if (shows && !pinned.arranging && !is_on_screen(panel->place, shell.monitors()))
+        if (const auto below = overlay.game_window().value_or(std::nullopt)) place_above(*below);
     if (shows != panel->visible) shows ? shell.show(window) : shell.hide(window);
 }
 

@@ -75,7 +75,8 @@ std::optional<Rectangle> place_note(const Rectangle& game, int width, int height
 }
 
 bool is_on_screen(const Rectangle& window, std::span<const shell::Monitor> monitors) {
-    return std::ranges::any_of(monitors, [&](auto& it) { return !overlap(window, it.area).is_empty(); });
+    const Rectangle middle = {window.x + window.width / 2, window.y + window.height / 2, 1, 1};
+    return std::ranges::any_of(monitors, [&](auto& it) { return !overlap(middle, it.area).is_empty(); });
 }
 
 }

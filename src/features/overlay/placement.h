@@ -15,7 +15,7 @@ Result<Rectangle> place_preview(const shell::Monitor& monitor);
 std::optional<Rectangle> place_note(const Rectangle& game, int width, int height,
                                     std::span<const shell::Monitor> monitors);
 
-// Whether the player sees some of it: monitors come and go.
+// Whether the player sees most of it: monitors come and go, and change their size.
 bool is_on_screen(const Rectangle& window, std::span<const shell::Monitor> monitors);
 
 }

@@ -46,6 +46,12 @@ TEST_CASE("a game that fills the screen keeps the focus below the overlay, which
     show_game();
     REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
     CHECK(gamer.front() == "1");
+
+    // The screen changes its size, and the game's window with it.
+    gamer.show(game, 1, "[0,0,1280,720]", true);
+    CHECK(soon([&] { return gamer.overlay() == "0,0 1280x720 focused"; }));
+    show_game();
+    CHECK(soon([&] { return gamer.overlay() == over_all; }));
     CHECK(gamer.press_until([&] { return gamer.overlay().empty(); }));
 
     // With the keys it would keep them from whatever comes to the front.

@@ -124,6 +124,11 @@ TEST_CASE("a pinned note shows above the game that it is for, and is found again
     CHECK(stands_at(R"("x":1044,"y":92,)"));
 
     player("overlay_close", "{}", over_game);
+    constexpr std::string_view screen = R"("monitors":[{{"x":0,"y":0,"width":{0},"height":900,"work":[0,0,{0},900],)"
+                                        R"("scale":1,"primary":true}}])";
+    player.launcher->look(fmt::format(screen, 1100));         // of which its left edge would be all that shows
+    CHECK(soon([&] { return stands_at(R"("x":772,"y":92,)"); }));
+    player.launcher->look(fmt::format(screen, 1920));
     player("overlay_arm_window");
     player.show(std::to_string(::getpid()), 2, "[0,400,600,400]");
     REQUIRE(player.press_until([&] { return player.overlay().ends_with(" focused"); }));
