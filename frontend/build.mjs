@@ -112,8 +112,7 @@ async function runTests() {
         platform: 'node',
         sourcemap: 'inline',
         logLevel: 'warning',
-        // Pages have it by themselves, Node.js only since version 19.
-        banner: {js: "import {webcrypto} from 'node:crypto'; globalThis.crypto ??= webcrypto;"},
+        inject: ['tests/node.mjs'],
     });
     const files = names.map(name => join(out, name.replace('.ts', '.mjs')));
     const {status} = spawnSync(process.execPath, ['--enable-source-maps', '--test', ...files],

@@ -84,7 +84,8 @@ test('a film keeps its address while it plays, and takes the newest one at the n
     await draw('first');
     await draw('second');
     equal(session(), 'first');
-    body.firstChild!.dispatchEvent(new Event('error'));
+    const givenUp = Object.assign(body.firstChild!, {error: {}});               // else it would seem to go on by itself
+    givenUp.dispatchEvent(new Event('error'));
     const problem = () => body.childNodes.find(({localName}) => localName === 'p');
     await soon(() => !!problem());
     await act(() => void problem()!.childNodes.at(-1)!.dispatchEvent(new Event('click')));
