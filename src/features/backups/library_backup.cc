@@ -29,9 +29,9 @@ using preferences::GamePreferences, preferences::PreferencesDocument;
 // Pictures lie in files of this computer; the title that the player gave travels.
 void strip_local_artwork(GamePreferences& game) {
     game.cover.reset();
-    auto title = game.artwork ? std::move(game.artwork->title) : std::nullopt;
-    game.artwork.reset();
-    if (title) game.artwork = preferences::GameArtwork{.title = std::move(title)};
+    if (!game.artwork) return;
+    game.artwork = preferences::GameArtwork{.title = std::move(game.artwork->title)};
+    if (!game.artwork->title) game.artwork.reset();
 }
 
 Result<> ensure_nothing_runs(const Core& core) {
