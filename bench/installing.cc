@@ -3,6 +3,7 @@
 #include "catalogue/recipes.h"
 #include "catalogue/releases.h"
 #include "downloads/install_request.h"
+#include "downloads/installer_payload.h"
 #include "downloads/queue.h"
 #include "games.h"
 #include "json/read.h"
@@ -51,13 +52,14 @@ Result<Measured> install(const std::string& digest, const Path& package) {
     return Measured{seconds_since(begin), (peak_memory() - before) / 1024};
 }
 
-struct Case { const char *name, *package, *pack, *unpack; double most; };
-constexpr const char *with_bsdtar = "bsdtar -xf package -C plain", *with_7zz = "7zz x -oplain package";
-constexpr Case cases[] = {
+struct Case { const char *name, *package, *pack; std::string unpack; double most; };
+const std::string with_bsdtar = "bsdtar -xf package -C plain", seven_zip = downloads::seven_zip(),
+                  with_7zip = seven_zip + " x -oplain package";
+const Case cases[] = {
     {"ZIP, 5,000 files", "many.zip", "-mx=3 many", with_bsdtar, 0.5},
     {"ZIP, one large file", "one.zip", "-mx=3 one", with_bsdtar, 0.65},
-    {"7z as packed by default", "default.7z", "many", with_7zz, 1.1},
-    {"7z, several solid blocks", "blocks.7z", "-ms=64m many", with_7zz, 0.5},
+    {"7z as packed by default", "default.7z", "many", with_7zip, 1.1},
+    {"7z, several solid blocks", "blocks.7z", "-ms=64m many", with_7zip, 0.5},
 };
 
 // Packing takes minutes, so each package is kept as soon as it is whole.
@@ -75,7 +77,7 @@ void make_packages(const Path& folder) {
     for (auto& package : cases) {
         if (!is_missing(package)) continue;
         const Path part = "part" + Path(package.package).extension().native();
-        run(fmt::format("7zz a {} {} >/dev/null", part.native(), package.pack));
+        run(fmt::format("{} a {} {} >/dev/null", seven_zip, part.native(), package.pack));
         std::filesystem::rename(part, package.package);
     }
     run("rm -r many one");
@@ -92,8 +94,8 @@ int install_once(const char* digest, const char* package) {
 }
 
 void install_benchmarks() {
-    if (!are_installed({"curl", "bsdtar", "7zz"})) {
-        fmt::print("Installing is compared with curl, bsdtar and 7zz, which `./launcher bench` installs.\n");
+    if (!are_installed({"curl", "bsdtar", seven_zip})) {
+        fmt::print("Installing is compared with curl, bsdtar and 7zip, which `./launcher bench` installs.\n");
         return;
     }
     const Path self = std::filesystem::read_symlink("/proc/self/exe"),

@@ -1,3 +1,4 @@
+#include "downloads/installer_payload.h"
 #include "engines/openmw/preparation.h"
 #include "engines/openmw/registry.h"
 #include "games.h"
@@ -13,7 +14,8 @@ void make_archives() {
     Material material;
     for (int i = 0; i < 3000; ++i)
         material.fill(fmt::format("mod/Textures/{:02}/{:04}.dds", i % 30, i), 10'000 + i * 27);
-    run("cd mod && 7zz a -mx=3 ../mod.zip . >/dev/null && 7zz a -mx=3 -m0=lzma2:d=16m ../mod.7z . >/dev/null");
+    run(fmt::format("cd mod && {0} a -mx=3 ../mod.zip . >/dev/null && {0} a -mx=3 -m0=lzma2:d=16m ../mod.7z . "
+                    ">/dev/null", downloads::seven_zip()));
     run("rm -r mod");
 }
 
@@ -32,8 +34,8 @@ int prepare_mod_once(const char* archive) {
 }
 
 void openmw_benchmarks() {
-    if (!are_installed({"bsdtar", "7zz"})) {
-        fmt::print("Taking mods apart is compared with bsdtar and 7zz, which `./launcher bench` installs.\n");
+    if (!are_installed({"bsdtar", downloads::seven_zip()})) {
+        fmt::print("Taking mods apart is compared with bsdtar and 7zip, which `./launcher bench` installs.\n");
         return;
     }
     const auto self = std::filesystem::read_symlink("/proc/self/exe");

@@ -123,7 +123,7 @@ Result<> check_names(std::string_view listing) {
 
 Result<> unpack_nsis(const Path& installer, const Path& into, const char* folder, const Ask& go_on) {
     const auto run_7zip = [&](std::vector<std::string> arguments) {
-        return run({"7zz", std::move(arguments)}, "7zip", into.parent_path(), go_on);
+        return run({seven_zip(), std::move(arguments)}, "7zip", into.parent_path(), go_on);
     };
     const Said listing = TRY(run_7zip({"l", "-tnsis", "-slt", installer}));
     if (listing.code != 0) return fail("no usable NSIS signature found in the PE overlay");
@@ -164,6 +164,8 @@ Result<> take_over(std::vector<OwnedFile>& files, const Path& from, const Path& 
 }
 
 }
+
+const char* seven_zip() { return platform::is_installed("7zz") ? "7zz" : "7z"; }
 
 Result<StagedInstall> extract_installer_payload(InstallerPayload kind, const Path& installer, const Path& staging,
                                                 std::string_view executable, std::string_view version,
