@@ -132,13 +132,15 @@ TEST_CASE("killed while Testing comes or goes, the next start has all of it or n
     game.set_offline(false);
     copy_folder(game.folder.path, data.path);
     step = 1;
-    for (bool killed = true; killed; step += 90) {            // there are hundreds
+    for (bool killed = true, was_there = false; killed; step += 90) {            // there are hundreds
         copy_folder(data.path, game.folder.path);
         killed = killed_at(step, [&] {
             net::Client client(service.endpoints());
             (void)install_testing(game.store, client, {}, files::always);
         });
-        CHECK(look(game.folder.path) == !killed);
+        const bool is_there = look(game.folder.path);         // also without the last steps, which only clear up
+        CHECK(is_there >= (was_there || !killed));
+        was_there = is_there;
     }
     CHECK(step > 200);
 
