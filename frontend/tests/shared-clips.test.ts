@@ -54,6 +54,9 @@ test('a film is not heard once its dialog has to wait', async () => {
     deepEqual(heard, ['rests']);
 });
 
+/// What the web view does with a film that it cannot play. One without an error would seem to go on by itself.
+const giveUp = (page: Element) => Object.assign(page.firstChild!, {error: {}}).dispatchEvent(new Event('error'));
+
 test('a film that does not begin is tried once more before the computer is said to be at fault', async () => {
     const {Film} = await import('../src/parts/film');
     const body = new Element('body'), page = body as unknown as HTMLElement;
@@ -62,12 +65,11 @@ test('a film that does not begin is tried once more before the computer is said 
     Object.assign(Element.prototype, {play, pause() {}, load() {}, focus() {}, currentTime: 0});
     Object.assign(globalThis, {fetch: async () => new Response(null)});
     await act(() => render(h(Film, {address: 'raradu-private://localhost/a', poster: '', label: 'Out at sea'}), page));
-    const fail = () => body.firstChild!.dispatchEvent(new Event('error'));
-    fail();
+    giveUp(body);
     await soon(() => begun === 2);
     const said = () => read(body).join('');
     deepEqual([begun, said()], [2, '']);
-    fail();
+    giveUp(body);
     await soon(() => !!said());
     deepEqual([begun, said()], [2, 'This video cannot be played on this computer. Try again']);
     await act(() => render(null, page));
@@ -84,8 +86,7 @@ test('a film keeps its address while it plays, and takes the newest one at the n
     await draw('first');
     await draw('second');
     equal(session(), 'first');
-    const givenUp = Object.assign(body.firstChild!, {error: {}});               // else it would seem to go on by itself
-    givenUp.dispatchEvent(new Event('error'));
+    giveUp(body);
     const problem = () => body.childNodes.find(({localName}) => localName === 'p');
     await soon(() => !!problem());
     await act(() => void problem()!.childNodes.at(-1)!.dispatchEvent(new Event('click')));
