@@ -28,7 +28,7 @@ Result<Measured> work(std::string_view action, const Target& target) {
         account::AccountSession session{{std::string(64, 'a'), SleeplessClock::now() + std::chrono::hours(8)}};
         core->sessions->account = std::move(session);
     }
-    account::PageCall call{client, store, TRY(account::community_caller(store))};
+    service::PageCall call{client, store, TRY(account::community_caller(store))};
     const Path preview = TRY(preview_folder(std::filesystem::absolute("profile"), target));
 
     const long before = peak_memory();

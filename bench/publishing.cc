@@ -20,7 +20,7 @@ void publishing_benchmarks() {
     service.script("POST /api/marketplace/wishlist-add", support::json_reply(json::Object{
         {"action", "wishlist-add"}, {"requestHash", hash}}));
     const auto change = [&] {
-        account::PageCall call{client, store, account::Caller()};
+        service::PageCall call{client, store, account::Caller()};
         const json::Object data{{"accountKey", account}, {"requestKey", Uuid::random().text()}};
         publishing::send_change(changes, call, {"wishlist-add", data, hash, {}}).value();
     };

@@ -1,4 +1,4 @@
-#include "account/requests.h"
+#include "service/requests.h"
 #include "measure.h"
 #include "support/folder.h"
 #include "support/local_service.h"
@@ -8,7 +8,7 @@ void request_benchmarks() {
     TemporaryFolder folder;
     support::LocalService service({.folder = folder.path, .keeps_log = false});
     net::Client client(service.endpoints());
-    auto ask = [&] { account::send_community_request(client, account::hub, {"snapshot"}).value(); };
+    auto ask = [&] { service::send_community_request(client, account::hub, {"snapshot"}).value(); };
 
     service.script("GET /api/hub/snapshot", {200, "{}"});
     measure("Community: a request", 0, ask);

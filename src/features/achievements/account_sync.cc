@@ -1,7 +1,7 @@
 #include "achievements/account_sync.h"
-#include "account/requests.h"
 #include "achievements/progress.h"
 #include "base/clock.h"
+#include "service/requests.h"
 #include <algorithm>
 
 namespace achievements {
@@ -72,7 +72,7 @@ void sync_automatic_achievements(Store& store, net::Client& client) {
     Telling telling;
     if (auto core = store.lock()) telling = next_telling(**core);
     if (telling.observations.empty()) return;
-    const auto answer = account::call_community_area(client, store, account::collectibles, telling.caller,
+    const auto answer = service::call_community_area(client, store, account::collectibles, telling.caller,
                                                        "progress-sync", progress_sync_request(telling.observations));
     if (auto core = store.lock()) record((*core)->progress->sync, telling, answer.has_value());
 }

@@ -66,7 +66,7 @@ struct Uploader {
     Result<json::Value> ask(const json::Object& data) const {
         TRY(check());
         auto answer = uploads::for_owner(state.store, identity, [&](const std::string& session) {
-            return account::send_community_request(
+            return service::send_community_request(
                 state.client, account::hub,
                 {.action = "profile-videos", .data = data, .session = session, .stop = stop});
         });

@@ -1,9 +1,9 @@
 #include "community/chat_window.h"
-#include "account/requests.h"
 #include "base/turn.h"
 #include "community/library_target.h"
 #include "preferences/document.h"
 #include "preferences/online.h"
+#include "service/requests.h"
 #include "shell/configuration.h"
 
 namespace community {
@@ -37,7 +37,7 @@ const shell::WindowOptions chat_window = {
 Result<> verify_account(Store& store, net::Client& client, Connection& connection) {
     Caller caller = TRY(community_caller(store));
     if (!caller.token || connection.identity().connection_tag == session_tag(*caller.token)) return {};
-    const auto answer = TRY(call_community_area(client, store, collectibles, caller, "identity", json::Object()));
+    const auto answer = TRY(service::call_community_area(client, store, collectibles, caller, "identity", json::Object()));
     auto* account_key = answer.find<std::string>("accountKey");
     if (!account_key) return fail("The connected account identity could not be verified.");
     auto core = TRY(store.lock());                            // nobody else signs in before it is recorded

@@ -74,7 +74,7 @@ Result<json::Value> collectible_request(Store& store, net::Client& client, Accou
     if (!caller.token) return disconnected;
 
     if (!std::holds_alternative<json::Object>(data)) data = json::Object();
-    auto answer = call_community_area(client, store, collectibles, caller, action, std::move(data));
+    auto answer = service::call_community_area(client, store, collectibles, caller, action, std::move(data));
     if (answer || answer.error().code != session_expired) return answer;
     if (!TRY(account.end_session(*caller.token))) return std::unexpected(account_changed_view_error());
     if (action != "snapshot") return answer;

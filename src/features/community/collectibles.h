@@ -1,5 +1,5 @@
 #pragma once
-#include "account/requests.h"
+#include "service/requests.h"
 
 namespace account { class Account; }
 

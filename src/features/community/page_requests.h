@@ -1,10 +1,10 @@
 #pragma once
-#include "account/page_call.h"
+#include "service/page_call.h"
 
 // What pages ask of the community service by a command for each area.
 namespace community {
 
-using account::Area, account::PageCall;
+using account::Area, service::PageCall;
 
 template <const Area& area> Result<json::Value> request(PageCall& call, std::string action, json::Value data) {
     return call.ask(area, std::move(action), std::move(data));

@@ -1,5 +1,4 @@
 #include "downloads/remote_installs.h"
-#include "account/requests.h"
 #include "base/clock.h"
 #include "base/text.h"
 #include "catalogue/recipes.h"
@@ -8,6 +7,7 @@
 #include "downloads/queue.h"
 #include "downloads/update_policy.h"
 #include "library/document.h"
+#include "service/requests.h"
 #include "storage/busy.h"
 #include <algorithm>
 #include <climits>
@@ -103,7 +103,7 @@ struct Conversation {
 
     template <class T> Result<T> ask(std::string action, json::Object data = {}) {
         const auto send = [&] {
-            return account::send_community_request(
+            return service::send_community_request(
                 client, account::remote_install, {action, data, sign_in.caller.token});
         };
         auto answer = send();

@@ -54,7 +54,7 @@ void number_games(json::Object& body) {
 
 }
 
-Result<std::string> fetch_sync_account(account::PageCall& call) {
+Result<std::string> fetch_sync_account(service::PageCall& call) {
     const auto answer = TRY(call.ask(account::hub, "snapshot", json::Object()));
     auto* is_enabled = answer.find<bool>("librarySyncEnabled");
     if (!is_enabled || !*is_enabled)
@@ -67,13 +67,13 @@ Result<std::string> fetch_sync_account(account::PageCall& call) {
     return *key;
 }
 
-Result<CloudLayout> fetch_cloud_layout(account::PageCall& call, const std::string& account_key,
+Result<CloudLayout> fetch_cloud_layout(service::PageCall& call, const std::string& account_key,
                                        const std::optional<CloudLayout>& known) {
     const auto answer = TRY(call.ask(account::hub, action, json::Object{{"accountKey", account_key}}));
     return check_cloud_layout(answer, account_key, known);
 }
 
-Result<CloudLayout> push_cloud_layout(account::PageCall& call, const CloudLayout& known, const Layout& layout) {
+Result<CloudLayout> push_cloud_layout(service::PageCall& call, const CloudLayout& known, const Layout& layout) {
     auto body = std::get<json::Object>(json::free(known.stamp));
     body["action"] = "sync";
     body["base"] = json::free(known.layout);

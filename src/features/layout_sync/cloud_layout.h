@@ -1,6 +1,6 @@
 #pragma once
-#include "account/page_call.h"
 #include "preferences/records.h"
+#include "service/page_call.h"
 
 // The copy of the library's layout that the community service keeps for the player's account.
 namespace layout_sync {
@@ -24,13 +24,13 @@ struct CloudLayout {
 };
 
 // Answers the key of the account's copy. Where the account does not sync, the refusal has the service's own code.
-Result<std::string> fetch_sync_account(account::PageCall& call);
+Result<std::string> fetch_sync_account(service::PageCall& call);
 inline constexpr std::string_view sync_disabled = "library_sync_disabled";
 
 // What was known of the copy before must not contradict the answer.
-Result<CloudLayout> fetch_cloud_layout(account::PageCall& call, const std::string& account_key,
+Result<CloudLayout> fetch_cloud_layout(service::PageCall& call, const std::string& account_key,
                                        const std::optional<CloudLayout>& known = {});
 // Sends a layout that was made from `known`, and answers the new state.
-Result<CloudLayout> push_cloud_layout(account::PageCall& call, const CloudLayout& known, const Layout& layout);
+Result<CloudLayout> push_cloud_layout(service::PageCall& call, const CloudLayout& known, const Layout& layout);
 
 }

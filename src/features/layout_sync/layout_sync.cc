@@ -8,7 +8,7 @@
 
 namespace layout_sync {
 
-using account::live_caller, account::PageCall;
+using account::live_caller, service::PageCall;
 using preferences::CollectionHandoff, preferences::PreferencesDocument;
 
 constinit const json::Record SyncRecord::table = {"LibrarySyncRecord", json::lenient, {

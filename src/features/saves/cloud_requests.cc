@@ -22,7 +22,7 @@ Result<json::Value> send_cloud_save_request(net::Client& client, Store& store, C
     }
     const auto& area = account::cloud_saves;
     auto answer = TRY(account::for_same_caller(store, account.caller, area.account_changed, [&] {
-        return account::send_community_request(
+        return service::send_community_request(
             client, area, {action, fields, account.caller.token, patience});
     }));
     if (!answer.has("accountKey", account.key)) return std::unexpected(area.account_changed());

@@ -1,6 +1,6 @@
 #pragma once
-#include "account/requests.h"
 #include "saves/cloud_status.h"
+#include "service/requests.h"
 
 // What the cloud is asked of saves, always for one account.
 namespace saves {

@@ -353,7 +353,7 @@ Result<json::Value> export_all_cloud_saves(Call& call) {
     auto& [key, caller] = call.account;
     const std::string archive = TRY(account::for_same_caller(
         call.store, caller, account::cloud_saves.account_changed, [&] {
-            return account::download_cloud_save_archive(call.client, std::string(freedoom_phase_1.game), key,
+            return service::download_cloud_save_archive(call.client, std::string(freedoom_phase_1.game), key,
                                                           *caller.token, largest_save_archive);
         }));
     TRY(check_cloud_save_archive(archive));

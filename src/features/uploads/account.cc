@@ -23,10 +23,10 @@ Result<> ensure_same_account(Store& store, std::uint64_t owner) {
 
 Result<json::Value> send_service_request(Store& store, net::Client& client, std::uint64_t owner, std::string action,
                                          json::Value data, std::stop_token stop) {
-    account::Request request{.action = std::move(action), .data = std::move(data), .stop = std::move(stop)};
+    service::Request request{.action = std::move(action), .data = std::move(data), .stop = std::move(stop)};
     return for_owner(store, owner, [&](const std::string& token) {
         request.session = token;
-        return account::send_community_request(client, account::project_media, request);
+        return service::send_community_request(client, account::project_media, request);
     });
 }
 

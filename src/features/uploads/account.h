@@ -1,5 +1,5 @@
 #pragma once
-#include "account/requests.h"
+#include "service/requests.h"
 
 // Uploads belong to the account under which they were begun, as `Caller::identity` tells it: a renewal of its session
 // changes nothing for them. With another account, or none, they stop.

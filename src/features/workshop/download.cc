@@ -1,9 +1,9 @@
 #include "workshop/download.h"
-#include "account/requests.h"
 #include "downloads/private_archive.h"
 #include "downloads/speed_limit.h"
 #include "downloads/waits.h"
 #include "json/read.h"
+#include "service/requests.h"
 #include "workshop/guards.h"
 
 namespace workshop {
@@ -13,7 +13,7 @@ using mod_folder::change_unfinished, mod_folder::Pack;
 namespace {
 
 Result<json::Value> ask_for_grant(const PackRequest& request) {
-    return account::send_community_request(
+    return service::send_community_request(
         request.client, account::marketplace_packages,
         {.action = request.restores ? "workshop-rollback-download" : "workshop-download",
          .data = json::Object{{"publicationId", request.pack.publication_id}},
@@ -105,7 +105,7 @@ void Reports::send(const PackRequest& request, const std::string& receipt) {
     sending.run([=] {
         const auto wait = request.store.read(downloads::why_nothing_comes);
         if (!wait || *wait) return;
-        (void)account::send_community_request(
+        (void)service::send_community_request(
             request.client, account::marketplace_packages,
             {.action = "workshop-download-complete",
              .data = json::Object{{"archiveBytes", request.pack.archive_bytes},

@@ -1,8 +1,8 @@
 #include "workshop/install.h"
-#include "account/requests.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "json/read.h"
+#include "service/requests.h"
 #include "workshop/compatibility.h"
 #include "workshop/guards.h"
 
@@ -126,11 +126,11 @@ Result<Pack> activate(const PackSlot& slot, const PackInstall& install) {
 Result<std::optional<PublicationPlan>> fetch_current_publication(net::Client& client, std::stop_token stop,
                                                                  const std::string& listing_id,
                                                                  const std::optional<std::string>& restored) {
-    account::Request request =
-        restored ? account::Request{"workshop-rollback-release", json::Object{{"publicationId", *restored}}}
-                 : account::Request{"workshop-subscription", json::Object{{"listingId", listing_id}}};
+    service::Request request =
+        restored ? service::Request{"workshop-rollback-release", json::Object{{"publicationId", *restored}}}
+                 : service::Request{"workshop-subscription", json::Object{{"listingId", listing_id}}};
     request.stop = std::move(stop);
-    const auto answer = TRY(account::send_community_request(client, account::marketplace, request));
+    const auto answer = TRY(service::send_community_request(client, account::marketplace, request));
     const auto listing = json::read_free<ListingAnswer>(answer);
     if (!listing || listing->listing_id != listing_id || !is_canonical_uuid(listing->storefront_publication_id))
         return publication_changed();

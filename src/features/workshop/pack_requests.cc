@@ -1,6 +1,6 @@
 #include "workshop/pack_requests.h"
-#include "account/requests.h"
 #include "base/text.h"
+#include "service/requests.h"
 #include "workshop/guards.h"
 #include "workshop/install.h"
 #include "workshop/outcome.h"
@@ -177,7 +177,7 @@ Result<json::Value> confirm_workshop_feedback_access(Store& store, net::Client& 
     auto caller = TRY(account::community_caller(store));
     if (!caller.token) return std::unexpected(account::account_changed_listing_error());
     TRY(ensure_installed(store, listing_id, publication_id));
-    return account::call_community_area(
+    return service::call_community_area(
         client, store, account::marketplace_packages, caller, "workshop-feedback-access",
         json::Object{{"accountKey", std::move(account_key)}, {"publicationId", std::move(publication_id)}});
 }

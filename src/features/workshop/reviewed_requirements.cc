@@ -1,7 +1,7 @@
 #include "workshop/reviewed_requirements.h"
-#include "account/requests.h"
 #include "base/text.h"
 #include "json/read.h"
+#include "service/requests.h"
 #include "workshop/compatibility.h"
 #include "workshop/game.h"
 
@@ -28,7 +28,7 @@ Result<WorkshopGame> find_game(Store& store) {
 // What the service tells of the archive that the player is looking at.
 Result<CheckedManifest> fetch_reviewed_manifest(net::Client& client, const std::string& listing_id,
                                                 const std::string& publication_id, const std::string& archive_sha256) {
-    const json::Value answer = TRY(account::send_community_request(
+    const json::Value answer = TRY(service::send_community_request(
         client, account::marketplace, {"workshop-requirements", json::Object{{"publicationId", publication_id}}}));
     for (auto& [key, expected] : {std::pair("listingId", &listing_id), {"publicationId", &publication_id},
                                   {"archiveSha256", &archive_sha256}}) {

@@ -1,10 +1,10 @@
 #include "account/account.h"
-#include "account/requests.h"
 #include "app/load.h"
 #include "base/clock.h"
 #include "base/digest.h"
 #include "library/document.h"
 #include "preferences/document.h"
+#include "service/requests.h"
 #include "support/ask.h"
 #include "support/folder.h"
 #include "support/local_service.h"
@@ -509,7 +509,7 @@ TEST_CASE("what is refused because the service ended the session is asked once m
     net::Client client(service.endpoints());
     const auto ask = [&](const Area& area, std::string action) {
         Caller caller = community_caller(player.store).value();
-        return call_community_area(client, player.store, area, caller, std::move(action), json::Object());
+        return service::call_community_area(client, player.store, area, caller, std::move(action), json::Object());
     };
     const auto forget_session = [&] {                         // as the service does it
         auto core = player.store.lock();

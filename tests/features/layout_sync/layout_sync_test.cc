@@ -295,7 +295,7 @@ TEST_CASE("a large layout names each game once") {
             layout.collections.back().games.push_back(fmt::format("{:0>80}", game));
     }
     const auto caller = account::community_caller(one.store).value();
-    account::PageCall call{one.client, one.store, caller};
+    service::PageCall call{one.client, one.store, caller};
     const auto first = push_cloud_layout(call, {{account_key, 0, {}}, {}}, layout).value();
     CHECK(first.layout == layout);
     CHECK(push_cloud_layout(call, first, layout)->stamp.revision == 2);

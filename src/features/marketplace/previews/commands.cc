@@ -8,11 +8,11 @@ using namespace commands;
 namespace previews {
 namespace {
 
-Result<> check_signed_in(const account::PageCall& call) {
+Result<> check_signed_in(const service::PageCall& call) {
     return call.caller.token ? Result<>() : std::unexpected(account::account_changed_listing_error());
 }
 
-Result<InstallResult> install(account::PageCall& call, shell::Shell& shell, PreviewsLock& lock, std::stop_token stop,
+Result<InstallResult> install(service::PageCall& call, shell::Shell& shell, PreviewsLock& lock, std::stop_token stop,
                               Target target, std::optional<bool> verify_only, std::optional<bool> repair) {
     TRY(check_signed_in(call));
     const bool verifies = verify_only.value_or(false), repairs = repair.value_or(false);
@@ -21,7 +21,7 @@ Result<InstallResult> install(account::PageCall& call, shell::Shell& shell, Prev
     return install_preview(call, shell, lock, mode, target, std::move(stop));
 }
 
-Result<> play(account::PageCall& call, PreviewsLock& lock, std::stop_token stop, Target target) {
+Result<> play(service::PageCall& call, PreviewsLock& lock, std::stop_token stop, Target target) {
     TRY(check_signed_in(call));
     return play_preview(call, lock, target, std::move(stop));
 }
@@ -31,28 +31,28 @@ Result<bool> running(Core& core, Target target) { return is_preview_running(core
 Result<LocalStatus> local_status(net::Client& client, Store& store, Target target) {
     if (!is_supported(target.architecture)) return LocalStatus::unsupported;
     TRY(check_target(target));
-    account::PageCall call{client, store, TRY(account::community_caller(store))};
+    service::PageCall call{client, store, TRY(account::community_caller(store))};
     TRY(check_signed_in(call));
     return preview_status(call, target);
 }
 
 // ---- saves
 
-Result<> check_save_request(const account::PageCall& call, const Target& target) {
+Result<> check_save_request(const service::PageCall& call, const Target& target) {
     TRY(check_target(target));
     return check_signed_in(call);
 }
 
-Result<std::vector<SaveSource>> save_sources(account::PageCall& call, Target target) {
+Result<std::vector<SaveSource>> save_sources(service::PageCall& call, Target target) {
     TRY(check_save_request(call, target));
     return list_save_sources(call, target);
 }
-Result<std::vector<Save>> save_plan(account::PageCall& call, PreviewsLock& lock, std::stop_token stop, Target target,
+Result<std::vector<Save>> save_plan(service::PageCall& call, PreviewsLock& lock, std::stop_token stop, Target target,
                                     std::string source) {
     TRY(check_save_request(call, target));
     return plan_save_copy(call, lock, target, source, std::move(stop));
 }
-Result<CopyResult> copy_chosen_saves(account::PageCall& call, PreviewsLock& lock, std::stop_token stop,
+Result<CopyResult> copy_chosen_saves(service::PageCall& call, PreviewsLock& lock, std::stop_token stop,
                                      Target target, std::string source, std::vector<Selection> selection) {
     TRY(check_save_request(call, target));
     return copy_saves(call, lock, target, source, selection, std::move(stop));

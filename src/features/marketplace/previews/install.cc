@@ -43,7 +43,7 @@ struct Staged {
 
 class Installer {
 public:
-    Installer(account::PageCall& call, shell::Shell& shell, const storage::Operation& operation,
+    Installer(service::PageCall& call, shell::Shell& shell, const storage::Operation& operation,
               const Recipe& recipe, Path preview)
         : call(call), shell(shell), operation(operation), recipe(recipe), preview(std::move(preview)),
           may_go_on(while_signed_in(call, operation.stop, interrupted)) {}
@@ -63,7 +63,7 @@ private:
     Result<> tell(Phase phase, std::uint64_t done = 0, std::uint64_t total = 0);
     files::GoOn telling(Phase phase) { return [this, phase](std::uint64_t) { return tell(phase); }; }
 
-    account::PageCall& call;
+    service::PageCall& call;
     shell::Shell& shell;
     const storage::Operation& operation;
     const Recipe& recipe;
@@ -196,7 +196,7 @@ Result<Outcome> Installer::run(Mode mode) {
 
 }
 
-Result<InstallResult> install_preview(account::PageCall& call, shell::Shell& shell, PreviewsLock& lock, Mode mode,
+Result<InstallResult> install_preview(service::PageCall& call, shell::Shell& shell, PreviewsLock& lock, Mode mode,
                                       const Target& target, std::stop_token stop) {
     TRY(check_target(target));
     const auto alone = TRY(begin_work(lock));

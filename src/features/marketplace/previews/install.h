@@ -12,7 +12,7 @@ enum class Mode : std::uint8_t {
 };
 
 // The preview appears in one step, or not at all. Pages hear how far it is.
-Result<InstallResult> install_preview(account::PageCall& call, shell::Shell& shell, PreviewsLock& lock, Mode mode,
+Result<InstallResult> install_preview(service::PageCall& call, shell::Shell& shell, PreviewsLock& lock, Mode mode,
                                       const Target& target, std::stop_token stop);
 inline constexpr char interrupted[] = "The private preview installation was interrupted.";
 

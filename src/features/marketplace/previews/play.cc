@@ -44,7 +44,7 @@ Result<Program> find_program(const Path& preview, const Recipe& recipe) {
 }
 
 // Asks the service twice, before and after the files are read: that takes a while.
-Result<Program> prove_program(account::PageCall& call, const Target& target, const files::GoOn& go_on) {
+Result<Program> prove_program(service::PageCall& call, const Target& target, const files::GoOn& go_on) {
     const Path data_folder = TRY(call.store.lock())->data_folder;
     const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
     const Path preview = TRY(preview_folder(data_folder, target));
@@ -90,7 +90,7 @@ std::map<std::string, std::optional<std::string>> preview_environment(
     return told;
 }
 
-Result<> play_preview(account::PageCall& call, PreviewsLock& lock, const Target& target, std::stop_token stop) {
+Result<> play_preview(service::PageCall& call, PreviewsLock& lock, const Target& target, std::stop_token stop) {
     TRY(check_target(target));
     const auto alone = TRY(begin_work(lock));
     if (running_preview(*TRY(call.store.lock()), target.publication_id))
@@ -136,7 +136,7 @@ Result<bool> is_preview_running(const Core& core, const Target& target) {
     return TRY(own_running_preview(core, target)) != nullptr;
 }
 
-Result<LocalStatus> preview_status(account::PageCall& call, const Target& target) {
+Result<LocalStatus> preview_status(service::PageCall& call, const Target& target) {
     const Path data_folder = TRY(call.store.lock())->data_folder;
     const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
     const Path preview = TRY(preview_folder(data_folder, target));

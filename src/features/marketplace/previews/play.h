@@ -7,11 +7,11 @@
 // the launcher.
 namespace previews {
 
-Result<> play_preview(account::PageCall& call, PreviewsLock& lock, const Target& target, std::stop_token stop);
+Result<> play_preview(service::PageCall& call, PreviewsLock& lock, const Target& target, std::stop_token stop);
 inline constexpr char launch_interrupted[] = "The private preview launch was interrupted.";
 Result<> stop_preview(Store& store, const Target& target);
 Result<bool> is_preview_running(const Core& core, const Target& target);
-Result<LocalStatus> preview_status(account::PageCall& call, const Target& target);
+Result<LocalStatus> preview_status(service::PageCall& call, const Target& target);
 
 // Nothing when it does not run.
 launch::TrackedGame* running_preview(const Core& core, std::string_view publication_id);

@@ -118,18 +118,18 @@ Result<CopyResult> Staging::commit() const {
 }
 
 // Nothing of the new preview may be damaged before something is added to it.
-Result<> verify(account::PageCall& call, const Target& target, const Path& preview, const files::GoOn& go_on) {
+Result<> verify(service::PageCall& call, const Target& target, const Path& preview, const files::GoOn& go_on) {
     const Recipe recipe = TRY(fetch_reviewed_recipe(call, target));
     return verify_installed_preview(preview, recipe, PlayersFiles::may_be_gone, go_on);
 }
 
-Result<Release> find_source(account::PageCall& call, const Target& target, const std::string& source) {
+Result<Release> find_source(service::PageCall& call, const Target& target, const std::string& source) {
     return find_release(TRY(fetch_save_history(call, target)), source);
 }
 
 }
 
-Result<std::vector<SaveSource>> list_save_sources(account::PageCall& call, const Target& target) {
+Result<std::vector<SaveSource>> list_save_sources(service::PageCall& call, const Target& target) {
     const Path data_folder = TRY(call.store.lock())->data_folder;
     const History history = TRY(fetch_save_history(call, target));
     TRY(check_recipe(target, TRY(load_installation(TRY(preview_folder(data_folder, target)))).recipe));
@@ -141,7 +141,7 @@ Result<std::vector<SaveSource>> list_save_sources(account::PageCall& call, const
     return sources;
 }
 
-Result<std::vector<Save>> plan_save_copy(account::PageCall& call, PreviewsLock& lock, const Target& target,
+Result<std::vector<Save>> plan_save_copy(service::PageCall& call, PreviewsLock& lock, const Target& target,
                                          const std::string& source, std::stop_token stop) {
     const auto alone = TRY(begin_work(lock));
     const History history = TRY(fetch_save_history(call, target));
@@ -155,7 +155,7 @@ Result<std::vector<Save>> plan_save_copy(account::PageCall& call, PreviewsLock& 
     return saves;
 }
 
-Result<CopyResult> copy_saves(account::PageCall& call, PreviewsLock& lock, const Target& target,
+Result<CopyResult> copy_saves(service::PageCall& call, PreviewsLock& lock, const Target& target,
                               const std::string& source, const std::vector<Selection>& selection,
                               std::stop_token stop) {
     if (selection.empty() || selection.size() > most_saves) return fail("Choose the saves to copy first.");

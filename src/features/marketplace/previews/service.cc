@@ -5,26 +5,26 @@
 namespace previews {
 namespace {
 
-Result<json::Value> ask(account::PageCall& call, std::string action, json::Object data) {
+Result<json::Value> ask(service::PageCall& call, std::string action, json::Object data) {
     return call.ask(account::marketplace_packages, std::move(action), std::move(data));
 }
 
 }
 
-Result<Recipe> request_recipe(account::PageCall& call, const std::string& publication_id) {
+Result<Recipe> request_recipe(service::PageCall& call, const std::string& publication_id) {
     const auto answer = TRY(ask(call, "preview-installation", {{"publicationId", publication_id}}));
     auto recipe = json::read_free<Recipe>(answer);
     if (!recipe) return fail("The private preview did not return a reviewed install recipe.");
     return recipe;
 }
 
-Result<Recipe> fetch_reviewed_recipe(account::PageCall& call, const Target& target) {
+Result<Recipe> fetch_reviewed_recipe(service::PageCall& call, const Target& target) {
     Recipe recipe = TRY(request_recipe(call, target.publication_id));
     TRY(check_recipe(target, recipe));
     return recipe;
 }
 
-Result<downloads::ArchiveTicket> request_download(account::PageCall& call, const Recipe& recipe) {
+Result<downloads::ArchiveTicket> request_download(service::PageCall& call, const Recipe& recipe) {
     const auto answer = TRY(ask(call, "preview-download", {{"accountKey", recipe.account_key},
                                                            {"publicationId", recipe.publication_id}}));
     const auto offered = json::read_free<Recipe>(answer);
@@ -34,7 +34,7 @@ Result<downloads::ArchiveTicket> request_download(account::PageCall& call, const
     return ticket;
 }
 
-Result<History> fetch_save_history(account::PageCall& call, const Target& target) {
+Result<History> fetch_save_history(service::PageCall& call, const Target& target) {
     constexpr std::size_t most_releases = 30;
     const auto answer = TRY(ask(call, "preview-save-sources", {{"publicationId", target.publication_id}}));
     auto history = json::read_free<History>(answer);

@@ -8,7 +8,7 @@ Result<PreviewsLock::Locked> begin_work(PreviewsLock& lock) {
     return std::move(*alone);
 }
 
-files::GoOn while_signed_in(account::PageCall& call, std::stop_token stop, const char* interrupted) {
+files::GoOn while_signed_in(service::PageCall& call, std::stop_token stop, const char* interrupted) {
     return [&call, stop = std::move(stop), interrupted](std::uint64_t) -> Result<> {
         if (stop.stop_requested()) return fail(interrupted);
         return ensure_signed_in(*TRY(call.store.lock()), call.caller);

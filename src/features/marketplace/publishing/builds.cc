@@ -88,7 +88,7 @@ uploads::Check BuildUploads::may_go_on(const Work& work) {
 Result<> BuildUploads::check_listing(Work& work, const ListingTarget& target) {
     json::Object data{{"listingId", target.listing_id}};
     if (target.format) data["format"] = *target.format;
-    const auto answer = TRY(account::call_community_area(client, store, account::marketplace, work.caller, "builds",
+    const auto answer = TRY(service::call_community_area(client, store, account::marketplace, work.caller, "builds",
                                                            std::move(data)));
     if (!answer.has("accountKey", target.account_key) || !answer.has("connected", true) ||
         answer.has("needsCommunityGrant", true))
@@ -141,7 +141,7 @@ Result<> BuildUploads::transfer(Work& work, const Selection& selection, const st
     auto data = json::free(selection.target);
     std::get<json::Object>(data)["buildId"] = build_id;
     const auto reservation = account::for_same_caller(store, work.caller, account_changed_listing_error, [&] {
-        return account::send_community_request(client, account::marketplace_packages,
+        return service::send_community_request(client, account::marketplace_packages,
                                                  {.action = "build-upload-token",
                                                   .data = data,
                                                   .session = work.caller.token,

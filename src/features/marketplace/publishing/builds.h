@@ -1,6 +1,6 @@
 #pragma once
-#include "account/requests.h"
 #include "marketplace/publishing/records.h"
+#include "service/requests.h"
 #include "uploads/uploads.h"
 
 namespace publishing {

@@ -7,7 +7,7 @@
 namespace publishing {
 namespace {
 
-using account::PageCall, account::marketplace;
+using service::PageCall, account::marketplace;
 
 constexpr std::size_t largest_change = 40'000, most_confirmed = 12;
 constexpr std::ptrdiff_t most_pending = 20;

@@ -22,10 +22,10 @@ struct Change {
 
 // Notes it, sends it and answers what the service says. A change that is known already is looked up there first, and
 // sent again only when it never arrived.
-Result<json::Value> send_change(Changes& changes, account::PageCall& call, const Change& change);
+Result<json::Value> send_change(Changes& changes, service::PageCall& call, const Change& change);
 
 // When a page has looked up a change by itself: notes that it is settled.
-void confirm_looked_up(Changes& changes, account::PageCall& call, const std::string& request_key,
+void confirm_looked_up(Changes& changes, service::PageCall& call, const std::string& request_key,
                        const json::Value& answer);
 
 // The history of an account's changes: {accountKey, items, outcome}. An item is {requestKey, action, createdAt}, the
@@ -35,7 +35,7 @@ void confirm_looked_up(Changes& changes, account::PageCall& call, const std::str
 //     retry      "confirmed": sends it when it never arrived
 //     remove     "removed", with the text of a listing that it carried
 enum class Recovery : std::uint8_t { list, check, retry, remove };
-Result<json::Value> recover_change(Changes& changes, account::PageCall& call, std::optional<Recovery> operation,
+Result<json::Value> recover_change(Changes& changes, service::PageCall& call, std::optional<Recovery> operation,
                                    const std::optional<std::string>& request_key, const std::string& account_key);
 
 }

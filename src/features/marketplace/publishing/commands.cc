@@ -3,7 +3,7 @@
 #include "marketplace/publishing/requests.h"
 
 using namespace commands;
-using account::PageCall;
+using service::PageCall;
 
 namespace publishing {
 namespace {

@@ -6,7 +6,7 @@
 namespace publishing {
 namespace {
 
-using account::PageCall, account::marketplace;
+using service::PageCall, account::marketplace;
 
 constexpr std::size_t largest_draft = 100'000;                // bytes
 constexpr std::ptrdiff_t most_drafts = 12;                    // of an account, with those of saves in doubt

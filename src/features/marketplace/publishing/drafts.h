@@ -31,7 +31,7 @@ private:
 // what is kept here: {state, lease, snapshot, savedAt}. Of these, `lease` is missing when nothing can be kept, and the
 // last two unless there is a draft to go on with. `state` is "ready", "pending" while a save of the listing is in
 // doubt, "ownership-changed" or "unavailable". Without `local`, the listing cannot be edited.
-Result<json::Value> open_editor(JournalsLock& journals, Leases& leases, account::PageCall& call,
+Result<json::Value> open_editor(JournalsLock& journals, Leases& leases, service::PageCall& call,
                                 const std::string& account_key, const std::string& space_id,
                                 const std::optional<std::string>& listing_id);
 
@@ -46,7 +46,7 @@ Result<json::Value> edit_draft(JournalsLock& journals, Leases& leases, const acc
 
 // For a listing that is sent with its draft, {lease, snapshot}: checks the right to it once more, takes the draft out
 // of the journal and answers it, so that the change keeps it until it is settled. Nothing when there is no room for it.
-Result<std::optional<LocalDraft>> take_draft(Leases& leases, account::PageCall& call, Journal& journal,
+Result<std::optional<LocalDraft>> take_draft(Leases& leases, service::PageCall& call, Journal& journal,
                                              const json::Value& draft, std::string_view action,
                                              const json::Value& data);
 

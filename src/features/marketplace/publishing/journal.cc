@@ -79,7 +79,7 @@ Result<std::string> check_account_answer(const json::Value& answer, const std::o
     return *key;
 }
 
-Result<OpenJournal> open_journal(JournalsLock::Locked files, account::PageCall& call,
+Result<OpenJournal> open_journal(JournalsLock::Locked files, service::PageCall& call,
                                  const std::optional<std::string>& expected) {
     const auto answer = TRY(call.ask(account::marketplace, "account", json::Object()));
     std::string key = TRY(check_account_answer(answer, expected));

@@ -1,7 +1,7 @@
 #pragma once
-#include "account/page_call.h"
 #include "marketplace/publishing/records.h"
 #include "platform/vault.h"
+#include "service/page_call.h"
 
 // Every change of the marketplace is noted on this computer before it is sent, so that it can be looked up when its
 // answer was lost, instead of being made twice. The drafts of listings lie there too, all of it sealed.
@@ -32,7 +32,7 @@ struct OpenJournal {
     Result<> save() const { return files->save(account_key, content); }
 };
 // Asks the service for the account first, which must be the expected one.
-Result<OpenJournal> open_journal(JournalsLock::Locked files, account::PageCall& call,
+Result<OpenJournal> open_journal(JournalsLock::Locked files, service::PageCall& call,
                                  const std::optional<std::string>& expected);
 
 // Whose answer it is. Refused for another account than expected, or one that may not use the marketplace.

@@ -19,12 +19,12 @@ Result<json::Value> marketplace_request(net::Client& client, Store& store, Chang
                                         std::optional<json::Value> draft) {
     const account::Route* route = marketplace.route(action);
     if (route && route->special.for_everybody) try {
-        return send_community_request(client, marketplace, {std::move(action), std::move(data)});
+        return service::send_community_request(client, marketplace, {std::move(action), std::move(data)});
     } catch (const std::exception&) {
         return fail("The Workshop connection was interrupted.");
     }
 
-    account::PageCall call{client, store, TRY(account::community_caller(store))};
+    service::PageCall call{client, store, TRY(account::community_caller(store))};
     if (account::has_word(changes_without_journal, action))
         return call.ask(marketplace, std::move(action), std::move(data));
     if (!route) return fail(marketplace.unknown_action);

@@ -1,11 +1,14 @@
-#include "account/requests.h"
-#include "account/query.h"
+#include "service/requests.h"
 #include "base/base64.h"
 #include "images/for_pages.h"
 #include "json/read.h"
 #include "net/endpoints.h"
+#include "service/query.h"
 
-namespace account {
+namespace service {
+
+using account::Area, account::Route, account::Special;
+
 namespace {
 
 // Whether the answer is the same for all, so that nobody's session goes out.
@@ -74,13 +77,13 @@ Result<json::Value> send_community_request(net::Client& client, const Area& area
 
     auto answer = json::read<json::Value>(content);
     if (!answer) return fail(area.wording.unexpected);
-    if (!head.good()) return std::unexpected(community_error_from_answer(area, head.status, *answer));
+    if (!head.good()) return std::unexpected(account::community_error_from_answer(area, head.status, *answer));
     return answer;
 }
 
-Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, Caller& caller,
+Result<json::Value> call_community_area(net::Client& client, Store& store, const Area& area, account::Caller& caller,
                                         std::string action, json::Value data) {
-    return for_same_caller(store, caller, area.account_changed, [&] {
+    return account::for_same_caller(store, caller, area.account_changed, [&] {
         return send_community_request(client, area, {action, data, caller.token});
     });
 }
@@ -93,7 +96,7 @@ Result<std::string> download_cloud_save_archive(net::Client& client, const std::
                                .largest_answer = largest, .largest_refusal = 8'192};
     auto stream = client.open(profile, {
         .method = "POST",
-        .address = address_of(client, cloud_saves, "export-all"),
+        .address = address_of(client, account::cloud_saves, "export-all"),
         .headers = {{"Content-Type", "application/json"}, {"X-Quellspire-Session", session}},
         .body = json::compact(json::Value(json::Object{{"accountKey", account_key}, {"gameId", game}}))});
     if (!stream) return fail("Could not download the cloud save archive. Try again.");
@@ -103,10 +106,10 @@ Result<std::string> download_cloud_save_archive(net::Client& client, const std::
         const auto content = TRY(read_content(*stream, unexpected, "Could not read the cloud save response."));
         const auto answer = json::read<json::Value>(content);
         if (!answer) return fail(unexpected);
-        return std::unexpected(community_error_from_answer(cloud_saves, head.status, *answer));
+        return std::unexpected(account::community_error_from_answer(account::cloud_saves, head.status, *answer));
     }
     if (head.status != 200 || head.header("content-type") != "application/zip") return fail(unexpected);
-    if (head.header("x-tolvu-account-key") != account_key) return std::unexpected(account_changed_view_error());
+    if (head.header("x-tolvu-account-key") != account_key) return std::unexpected(account::account_changed_view_error());
     return read_content(*stream, "The cloud save archive is too large.", "Could not read the cloud save archive.");
 }
 

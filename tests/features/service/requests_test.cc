@@ -1,4 +1,4 @@
-#include "account/requests.h"
+#include "service/requests.h"
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/version.h"
@@ -23,8 +23,8 @@ struct Service : TemporaryFolder, LocalService {
     // The answer's text, or "! " and the refusal.
     std::string operator()(const Area& area, std::string action, json::Value data = json::Object(),
                            net::Seconds patience = net::Seconds(20)) {
-        const Request request{std::move(action), std::move(data), std::string(64, 'a'), patience};
-        const auto answer = send_community_request(client, area, request);
+        const service::Request request{std::move(action), std::move(data), std::string(64, 'a'), patience};
+        const auto answer = service::send_community_request(client, area, request);
         return answer ? json::compact(*answer) : "! " + commands::detail::told(answer.error()).text;
     }
     // The request as it came, with the headers that tell something.
@@ -130,7 +130,7 @@ TEST_CASE("a session is never sent to an address without encryption") {
     auto endpoints = *service.endpoints();
     endpoints.community = endpoints.site;
     net::Client client(std::make_shared<net::Endpoints>(endpoints));
-    const auto answer = send_community_request(client, hub, {"snapshot", json::Object(), std::string(64, 'a')});
+    const auto answer = service::send_community_request(client, hub, {"snapshot", json::Object(), std::string(64, 'a')});
     CHECK(answer.error().text == "Could not open the community connection.");
     CHECK(service.asked().empty());
 }
@@ -142,7 +142,7 @@ TEST_CASE("a page knows a refusal from an answer that got lost") {
                                 std::pair(Reply{200, "{}", {}, Fault::hangs_up}, "")}) {
         service.script("POST /api/forums/reply", reply);
         net::Client client(service.endpoints());
-        CHECK(send_community_request(client, forums, {"reply"}).error().code == code);
+        CHECK(service::send_community_request(client, forums, {"reply"}).error().code == code);
     }
 }
 
@@ -241,7 +241,7 @@ TEST_CASE("an archive of saves is taken only from the account that it belongs to
         Case{{200, "12345", zip("application/zip", key), Fault::cut_off}, "Could not read the cloud save archive."},
         Case{{200, "", {}, Fault::hangs_up}, "Could not download the cloud save archive. Try again."}}) {
         service.script("POST /api/cloud-saves/export-all", reply);
-        const auto archive = download_cloud_save_archive(service.client, "angband", key, std::string(64, 'a'), 5);
+        const auto archive = service::download_cloud_save_archive(service.client, "angband", key, std::string(64, 'a'), 5);
         CHECK((archive ? *archive : archive.error().text).starts_with(outcome));
     }
     CHECK(service.last() ==

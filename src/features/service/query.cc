@@ -1,10 +1,13 @@
-#include "account/query.h"
+#include "service/query.h"
 #include "base/address.h"
 #include "base/text.h"
 #include "json/read.h"
 #include <algorithm>
 
-namespace account {
+namespace service {
+
+using account::Area, account::Question, account::has_word;
+
 namespace {
 
 const Question& question_for(const Area& area, std::string_view action, const json::Value& data) {
