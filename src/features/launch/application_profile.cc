@@ -2,9 +2,9 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "files/guards.h"
-#include "launch/retroarch.h"
-#include "launch/shadps4.h"
-#include "launch/sunshine.h"
+#include "launch/programs/retroarch.h"
+#include "launch/programs/shadps4.h"
+#include "launch/programs/sunshine.h"
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>

@@ -1,6 +1,6 @@
 #include "catalogue/documents.h"
 #include "launch/original_data.h"
-#include "launch/shareware.h"
+#include "launch/programs/shareware.h"
 #include "launch/start.h"
 #include "launch/tracking.h"
 #include "library/document.h"

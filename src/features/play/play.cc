@@ -1,7 +1,7 @@
 #include "play/play.h"
 #include "catalogue/recipes.h"
 #include "downloads/updates.h"
-#include "launch/retroarch.h"
+#include "launch/programs/retroarch.h"
 #include "launch/start.h"
 #include "launch/tracking.h"
 #include "library/document.h"

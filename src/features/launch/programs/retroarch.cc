@@ -1,4 +1,4 @@
-#include "launch/retroarch.h"
+#include "launch/programs/retroarch.h"
 #include "base/digest.h"
 #include "base/parallel.h"
 #include "base/text.h"

@@ -1,4 +1,4 @@
-#include "launch/shadps4.h"
+#include "launch/programs/shadps4.h"
 #include "base/digest.h"
 #include "catalogue/recipes.h"
 #include "support/killed.h"

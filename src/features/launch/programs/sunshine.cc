@@ -1,4 +1,4 @@
-#include "launch/sunshine.h"
+#include "launch/programs/sunshine.h"
 #include "base/text.h"
 #include "files/guards.h"
 #include "json/read.h"

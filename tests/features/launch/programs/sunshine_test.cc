@@ -1,4 +1,4 @@
-#include "launch/sunshine.h"
+#include "launch/programs/sunshine.h"
 #include "support/folder.h"
 #include <doctest/doctest.h>
 

@@ -1,4 +1,4 @@
-#include "launch/shareware.h"
+#include "launch/programs/shareware.h"
 #include "archive/zip.h"
 #include "base/digest.h"
 #include "base/public_address.h"

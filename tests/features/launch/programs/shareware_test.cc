@@ -1,4 +1,4 @@
-#include "launch/shareware.h"
+#include "launch/programs/shareware.h"
 #include "base/digest.h"
 #include "base/text.h"
 #include "launch/state.h"

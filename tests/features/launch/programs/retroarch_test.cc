@@ -1,4 +1,4 @@
-#include "launch/retroarch.h"
+#include "launch/programs/retroarch.h"
 #include "base/digest.h"
 #include "storage/unfinished.h"
 #include "support/profile.h"
