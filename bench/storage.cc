@@ -70,7 +70,7 @@ Result<std::string> carry_out(std::string_view action, Store& store) {
     const Path here = std::filesystem::current_path();
     if (action == "back-up") return backups::create_game_file_backup(work, game, here / "new");
     if (action == "restore") return backups::restore_game_file_backup(work, here / "backup");
-    storage::Work move;
+    storage::WorkProgress move;
     const auto plan = storage::plan_move(*TRY(store.lock()), game, text_in(disk / ".tolvu-library"));
     return storage::move_game(store, TRY(plan), move);
 }

@@ -6,11 +6,11 @@
 class BriefWork {
 public:
     BriefWork(Store& store, std::string game)
-        : work(std::make_unique<storage::Operation>(store, **store.lock(), std::move(game), std::stop_token(),
-                                                    storage::Operation::Takes::a_moment)),
+        : work(std::make_unique<storage::BusyGame>(store, **store.lock(), std::move(game), std::stop_token(),
+                                                   storage::BusyGame::Takes::a_moment)),
           end([this] { std::this_thread::sleep_for(std::chrono::milliseconds(100)), work.reset(); }) {}
 
 private:
-    std::unique_ptr<storage::Operation> work;
+    std::unique_ptr<storage::BusyGame> work;
     std::jthread end;
 };

@@ -98,7 +98,7 @@ private:
     const net::Profile profile;
     Store& store;
     net::Client& client;
-    Work& work;
+    WorkProgress& work;
     const files::GoOn& go_on;
     std::optional<net::Stream> answer;
     std::uint64_t received = 0;

@@ -132,7 +132,7 @@ Result<Bytes> preview_game_capture_clip(State& state, const Window& window, stri
     // The player stops it by the capture's id: he may want to see another part before this one is there.
     auto core = TRY(state.store.lock());
     if (core->storage->operations.contains(id)) return fail("A clip is already being prepared.");
-    const storage::Operation preview(state.store, *core, std::move(id), std::move(stop));
+    const storage::BusyGame preview(state.store, *core, std::move(id), std::move(stop));
     core.release();
     return Bytes{TRY(capture::prepare_clip(state, asset, file, clip, files::until(preview.stop)))};
 }

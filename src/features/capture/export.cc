@@ -55,7 +55,7 @@ Result<> write_export(State& state, const Capture& capture, const std::optional<
     files::Failure unknown;
     const std::uint64_t bytes = clip ? 0 : std::filesystem::file_size(capture.file, unknown);
     auto core = TRY(state.store.lock());
-    const storage::Operation work(state.store, *core, Uuid::random().text(), std::move(stop));
+    const storage::BusyGame work(state.store, *core, Uuid::random().text(), std::move(stop));
     core.release();
     const auto go_on = storage::reported(state.shell, work, unknown ? 0 : bytes, "Capture export interrupted.",
                                          "tolvu-export-progress");

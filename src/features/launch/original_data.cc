@@ -135,7 +135,7 @@ Result<std::uint32_t> start_preparation(Store& store, shell::Shell& shell, Backg
     const auto entry = core->library->share(game);
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
     // Nobody changes the engine meanwhile.
-    auto operation = std::make_unique<storage::Operation>(store, *core, game, background.ending());
+    auto operation = std::make_unique<storage::BusyGame>(store, *core, game, background.ending());
     core.release();
 
     const Path image = TRY(validate_disc_image(disc_image)), extractor = TRY(verified_extractor(entry.get()));

@@ -132,7 +132,7 @@ Result<string> uninstall_game(Store& store, std::stop_token stop, string game) {
     for (const Installed& one : installed)
         if (storage::who_needs(*core, one.version.root, game) != storage::Need::all_files) leaving.push_back(one);
         else shared[one.version.root] = storage::given_up(one.version);
-    storage::Operation operation(store, *core, game);
+    storage::BusyGame operation(store, *core, game);
     core.release();
 
     files::Removal total;

@@ -81,7 +81,7 @@ Result<> choose_library_storage(shell::Shell& shell, Store& store) {
 Result<std::vector<WorkStatus>> game_work(Core& core) { return list_game_work(core); }
 
 std::optional<Movement> last_move(const Core& core, std::string_view game) {
-    const Work* move = find_work(core, WorkKind::move, game);
+    const WorkProgress* move = find_work(core, WorkKind::move, game);
     if (!move) return std::nullopt;
     const bool is_moving = move->state == WorkState::running;
     const auto ended = json::names<WorkState>[std::size_t(move->state)].text;

@@ -28,8 +28,8 @@ Result<VerifiedInstall> look_at_game(Store& store, const Policy& policy, NativeS
 }
 
 // Keeps that very game from being started or changed until the answer is destroyed.
-Result<std::unique_ptr<storage::Operation>> guard_game(Store& store, const Policy& policy,
-                                                       const VerifiedInstall& expected, NativeStep step) {
+Result<std::unique_ptr<storage::BusyGame>> guard_game(Store& store, const Policy& policy,
+                                                      const VerifiedInstall& expected, NativeStep step) {
     (void)files::validate_windows_executable(expected.executable);              // is quick then, under the lock
     return workshop::hold_game(store, policy.game_id, [&](const Core& core) -> Result<> {
         TRY(ensure_allowed(core, step));

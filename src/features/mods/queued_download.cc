@@ -17,9 +17,9 @@ bool is_given_up(const ModChange& change) {
 // asked could be silent for an hour.
 std::expected<std::string, InstallFailure> install_while_allowed(ModChange& change, const std::string& id,
                                                                  bool repair) {
-    using enum storage::Operation::Takes;
-    const auto operation = TRY(storage::Operation::begin(change.store, id, change.stop,
-                                                         change.gives_way ? a_moment : time));
+    using enum storage::BusyGame::Takes;
+    const auto operation = TRY(storage::BusyGame::begin(change.store, id, change.stop,
+                                                        change.gives_way ? a_moment : time));
     std::stop_source end;
     Worker watch;
     watch.keep("tolvu-mod-stop", [&](std::stop_token stop) {

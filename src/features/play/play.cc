@@ -24,7 +24,7 @@ Result<Store::Locked> prepare_first_profile(const Player& player, Store::Locked 
     if (!profile) return core;
     const auto runner = platform::Runner::find(core->launch->configuration_folder);
     {
-        const storage::Operation preparing(player.store, *core, entry.game_id);  // also for a second Play
+        const storage::BusyGame preparing(player.store, *core, entry.game_id);   // also for a second Play
         core.release();
         TRY(launch::prepare_retroarch_profile(player.store, *profile, entry.now.managed->current, runner,
                                               files::until(stop)));

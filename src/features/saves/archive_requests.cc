@@ -112,7 +112,7 @@ Result<json::Value> export_pc_archive(const Call& call) {
     if (!turn) return fail("Save archives are busy.");
     auto core = TRY(call.go_on(owner));
     const Path folder = TRY(call.locate(*core, Verify::content));
-    const storage::Operation reading(call.store, *core, std::string(call.game.install.game));
+    const storage::BusyGame reading(call.store, *core, std::string(call.game.install.game));
     core.release();
     const auto copies = TRY(read_pc_saves(folder, call.game));
     TRY(write_export_file(call.store, *path, pack_save_archive(call.game, copies), zip_files.second));

@@ -41,7 +41,7 @@ const char* sentence_of(Busy busy) {
 // Whoever waits for a game's data to be made may rather end that.
 static std::optional<Busy> who_works_on(const Core& core, std::string_view game) {
     if (!core.storage->operations.contains(game)) return std::nullopt;
-    const Work* preparation = find_work(core, WorkKind::preparation, game);
+    const WorkProgress* preparation = find_work(core, WorkKind::preparation, game);
     return preparation && preparation->state == WorkState::running ? original_data : storage;
 }
 
@@ -104,26 +104,26 @@ Result<Store::Locked> lock_after_brief_work(Store& store, std::string_view game,
     }
 }
 
-Operation::Operation(Store& store, Core& core, std::string id, std::stop_token ending, Takes takes)
+BusyGame::BusyGame(Store& store, Core& core, std::string id, std::stop_token ending, Takes takes)
     : game(std::move(id)), stop(core.storage->operations[game].stop.get_token()), store(store),
       at_end(std::move(ending), [work = core.storage->operations[game].stop] { work.request_stop(); }) {
     core.storage->operations[game].is_brief = takes == Takes::a_moment;
 }
 
-Result<std::unique_ptr<Operation>> Operation::begin(Store& store, std::string game, std::stop_token ending,
-                                                    Takes takes) {
+Result<std::unique_ptr<BusyGame>> BusyGame::begin(Store& store, std::string game, std::stop_token ending,
+                                                  Takes takes) {
     auto core = TRY(lock_after_brief_work(store, game, ending));
     TRY(ensure_game_not_busy(*core, game));
-    return std::make_unique<Operation>(store, *core, std::move(game), std::move(ending), takes);
+    return std::make_unique<BusyGame>(store, *core, std::move(game), std::move(ending), takes);
 }
 
-void Operation::leave_game(Core& core, std::string id) {
+void BusyGame::leave_game(Core& core, std::string id) {
     auto ongoing = core.storage->operations.extract(game);
     ongoing.key() = game = std::move(id);
     core.storage->operations.insert(std::move(ongoing));
 }
 
-Operation::~Operation() {
+BusyGame::~BusyGame() {
     if (auto core = store.lock()) (*core)->storage->operations.erase(game);
 }
 

@@ -31,16 +31,16 @@ Result<Store::Locked> lock_after_brief_work(Store& store, std::string_view game,
 // While it lives, the game counts as busy: for work on its files that goes on without the library lock. Work on a mod,
 // a pack or an export has an id of its own in the game's place, by which the player can end it. It begins under the
 // lock, which nobody on its thread may hold when it ends.
-class Operation {
+class BusyGame {
 public:
     // Copying takes time. A file goes live in a moment, and what makes way for the player is over in one.
     enum class Takes : std::uint8_t { time, a_moment };
-    Operation(Store& store, Core& core, std::string game, std::stop_token ending = {}, Takes takes = Takes::time);
+    BusyGame(Store& store, Core& core, std::string game, std::stop_token ending = {}, Takes takes = Takes::time);
     // Takes the lock itself, after brief work, and refuses while somebody is busy with the game.
-    static Result<std::unique_ptr<Operation>> begin(Store& store, std::string game, std::stop_token ending = {},
-                                                    Takes takes = Takes::time);
-    Operation(const Operation&) = delete;
-    ~Operation();
+    static Result<std::unique_ptr<BusyGame>> begin(Store& store, std::string game, std::stop_token ending = {},
+                                                   Takes takes = Takes::time);
+    BusyGame(const BusyGame&) = delete;
+    ~BusyGame();
     // What is left to do needs the game no more: it goes on under that id, and ends as before.
     void leave_game(Core& core, std::string id);
 

@@ -27,7 +27,7 @@ std::uint64_t milliseconds(std::chrono::steady_clock::time_point time) {
     return std::uint64_t(std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count());
 }
 
-std::uint64_t seconds_of(const Work& work) {
+std::uint64_t seconds_of(const WorkProgress& work) {
     const auto passed = (work.state == WorkState::running ? steady_now() : work.end) - work.start;
     return std::uint64_t(std::chrono::duration_cast<std::chrono::seconds>(passed).count());
 }
@@ -43,7 +43,7 @@ std::vector<WorkStatus> list_game_work(const Core& core) {
     return all;
 }
 
-const Work* find_work(const Core& core, WorkKind kind, std::string_view game) {
+const WorkProgress* find_work(const Core& core, WorkKind kind, std::string_view game) {
     const auto found = core.storage->works.find(std::pair(std::string(game), kind));
     return found == core.storage->works.end() ? nullptr : found->second.get();
 }
@@ -59,8 +59,8 @@ Result<> end_operation(Core& core, std::string name) {
 }
 
 GameWork::GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind, const std::string& game,
-                   std::unique_ptr<Operation> begun)
-    : store(store), shell(shell), name(game, kind), operation(std::move(begun)), work(std::make_shared<Work>()) {
+                   std::unique_ptr<BusyGame> begun)
+    : store(store), shell(shell), name(game, kind), operation(std::move(begun)), work(std::make_shared<WorkProgress>()) {
     work->operation = operation->game;
     work->cancel = core.storage->operations[operation->game].stop;
     core.storage->works[name] = work;
@@ -71,9 +71,9 @@ Result<std::unique_ptr<GameWork>> GameWork::begin(Store& store, shell::Shell& sh
                                                   const std::string& game, std::stop_token ending) {
     auto core = TRY(lock_after_brief_work(store, game, ending));
     TRY(ensure_game_not_busy(*core, game));
-    const Work* earlier = find_work(*core, kind, game);       // it may have left the game since
+    const WorkProgress* earlier = find_work(*core, kind, game); // it may have left the game since
     if (earlier && earlier->state == WorkState::running) return fail(sentence_of(Busy::storage));
-    auto operation = std::make_unique<Operation>(store, *core, game, std::move(ending));
+    auto operation = std::make_unique<BusyGame>(store, *core, game, std::move(ending));
     return std::make_unique<GameWork>(store, *core, shell, kind, game, std::move(operation));
 }
 

@@ -11,7 +11,7 @@ namespace storage {
 inline constexpr const char* is_played = "game_played";
 
 // Locks the library, unless somebody plays the game: also when the launcher did not start it, in any of its versions.
-// For what changes files in their place, on which nobody else may work meanwhile (`Operation`).
+// For what changes files in their place, on which nobody else may work meanwhile (`BusyGame`).
 Result<Store::Locked> lock_when_not_played(Store& store, std::string_view game);
 
 struct Staged { files::Path from, to; };                      // in one folder, all of them

@@ -24,12 +24,12 @@ using library::Entry, library::InstalledVersion;
 
 namespace {
 
-Result<> go_on(const Work& move) {
+Result<> go_on(const WorkProgress& move) {
     if (move.cancel.stop_requested()) return fail("Move cancelled. Tolvu kept the original installation.");
     return {};
 }
 
-files::GoOn until_cancelled(const Work& move) { return [&](std::uint64_t) { return go_on(move); }; }
+files::GoOn until_cancelled(const WorkProgress& move) { return [&](std::uint64_t) { return go_on(move); }; }
 
 // ---- what will move
 
@@ -83,7 +83,7 @@ bool is_unchanged(const Path& path, const files::InstalledFile& file) {
            std::filesystem::last_write_time(path, gone) == file.modified;
 }
 
-Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, Work& move) {
+Result<std::string> copy_file(const Path& from, const Path& to, const files::InstalledFile& file, WorkProgress& move) {
     TRY(files::check_library_folder(from));
     Sha256 digest;
     std::uint64_t read = 0;
@@ -105,7 +105,7 @@ Result<std::string> copy_file(const Path& from, const Path& to, const files::Ins
     return hex(digest.finish());
 }
 
-Result<> copy_version(Copy& copy, Work& move) {
+Result<> copy_version(Copy& copy, WorkProgress& move) {
     for (auto& folder : copy.found.folders) {
         TRY(go_on(move));
         if (files::make_folders(copy.target / folder)) return fail("Could not create a copied game folder.");
@@ -118,7 +118,7 @@ Result<> copy_version(Copy& copy, Work& move) {
     }, files_at_once);
 }
 
-Result<> verify_copy(const Copy& copy, const Work& move) {
+Result<> verify_copy(const Copy& copy, const WorkProgress& move) {
     const auto& files = copy.found.files;
     return in_parallel(files.size(), [&](std::size_t i) -> Result<> {
         if (TRY(files::sha256_file(copy.target / files[i].path, until_cancelled(move))) == copy.digests[i]) return {};
@@ -126,7 +126,7 @@ Result<> verify_copy(const Copy& copy, const Work& move) {
     }, files_at_once);
 }
 
-Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Work& move) {
+Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, WorkProgress& move) {
     std::vector<Copy> copies;
     std::uint64_t total = 0;
     for (auto& [source, name] : plan.versions) {
@@ -154,7 +154,7 @@ Result<std::vector<Copy>> copy_game(const MovePlan& plan, const Path& folder, Wo
 
 // Either the library has the copies, in their places, or all is as it was.
 Result<> switch_over(Store& store, const MovePlan& plan, const Path& staging, const std::vector<Copy>& copies,
-                     Unfinished& listed, Work& move) {
+                     Unfinished& listed, WorkProgress& move) {
     const std::string& game = plan.entry->game_id;
     std::vector<Staged> staged;
     std::map<Path, Path> new_folders;
@@ -253,7 +253,7 @@ Result<MovePlan> plan_move(const Core& core, const std::string& game, const std:
     return plan;
 }
 
-Result<std::string> move_game(Store& store, const MovePlan& plan, Work& move) {
+Result<std::string> move_game(Store& store, const MovePlan& plan, WorkProgress& move) {
     const Path library = plan.game_folder.parent_path();
     if (files::make_folders(library)) return fail("Could not open the destination library.");
     TRY(files::check_library_folder(library));
@@ -299,7 +299,7 @@ Result<> start_move(Store& store, shell::Shell& shell, Background& background, c
                     const std::string& location) {
     auto core = TRY(store.lock());
     auto plan = TRY(plan_move(*core, game, location));
-    auto operation = std::make_unique<Operation>(store, *core, game, background.ending());
+    auto operation = std::make_unique<BusyGame>(store, *core, game, background.ending());
     auto work = std::make_shared<GameWork>(store, *core, shell, WorkKind::move, game, std::move(operation));
     core.release();
     const auto body = [&store, plan = std::move(plan), work = std::move(work), ending = background.ending()] {
@@ -310,7 +310,7 @@ Result<> start_move(Store& store, shell::Shell& shell, Background& background, c
 }
 
 Result<> cancel_move(Core& core, std::string game) {
-    const Work* move = find_work(core, WorkKind::move, game);
+    const WorkProgress* move = find_work(core, WorkKind::move, game);
     if (!move || move->state != WorkState::running) return fail("This move has already finished.");
     return end_operation(core, move->operation);
 }

@@ -11,7 +11,7 @@ namespace storage {
 
 using files::Path;
 
-struct Work;
+struct WorkProgress;
 
 struct MovePlan {
     std::shared_ptr<const library::Entry> entry;              // as it was when the player asked
@@ -29,7 +29,7 @@ Result<> cancel_move(Core& core, std::string game);
 
 Result<MovePlan> plan_move(const Core& core, const std::string& game, const std::string& location);
 // Answers what to tell the player. Takes the library lock by itself.
-Result<std::string> move_game(Store& store, const MovePlan& plan, Work& move);
+Result<std::string> move_game(Store& store, const MovePlan& plan, WorkProgress& move);
 // Where the game has been before lies what an earlier move left. Of that, what it has again needs no second copy. Asked
 // while nothing else can come there; comparing them takes its time, and the game may be played meanwhile.
 Result<Unfinished> list_earlier_copies(Store& store, const MovePlan& plan, std::stop_token ending);

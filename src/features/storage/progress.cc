@@ -27,7 +27,7 @@ bool Pulse::is_due() {
     return now >= due && next.compare_exchange_strong(due, now + 200);
 }
 
-files::GoOn reported(shell::Shell& shell, const Operation& operation, std::uint64_t total, std::string_view interrupted,
+files::GoOn reported(shell::Shell& shell, const BusyGame& operation, std::uint64_t total, std::string_view interrupted,
                      std::string_view event) {
     return [&shell, &operation, total, interrupted, event, state = std::make_shared<Count>()](
                std::uint64_t more) -> Result<> {

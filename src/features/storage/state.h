@@ -12,7 +12,7 @@ enum class WorkKind : std::uint8_t { backup, restore, move, preparation, testing
 enum class WorkState : std::uint8_t { running, complete, cancelled, failed };
 
 // How far such work is. Whoever does it and whoever asks share this.
-struct Work {
+struct WorkProgress {
     std::atomic<std::uint64_t> done = 0, total = 0;           // bytes; the total is 0 until everything was looked at
     std::stop_source cancel;
     std::atomic<bool> finishing = false;                      // too late to cancel
@@ -25,7 +25,7 @@ struct Work {
     std::string file;                                         // that the refusal means
 };
 
-// Work on a game's files, as `storage::Operation` keeps it.
+// Work on a game's files, as `storage::BusyGame` keeps it.
 struct Ongoing {
     std::stop_source stop;
     bool is_brief = false;
@@ -36,7 +36,7 @@ struct State {
     Locations locations;
     Neighbours neighbours;
     std::map<std::string, Ongoing, std::less<>> operations;                      // by game, or an id of its own
-    std::map<std::pair<std::string, WorkKind>, std::shared_ptr<Work>> works;     // the last of each kind for each game
+    std::map<std::pair<std::string, WorkKind>, std::shared_ptr<WorkProgress>> works; // the last of each kind for each game
     std::shared_ptr<Guarded<LeftoverList>> leftovers;         // has a lock of its own; none when it cannot be read
 };
 

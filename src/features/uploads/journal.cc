@@ -19,7 +19,7 @@ files::Path file_in(const files::Path& folder) { return folder / store::media_tr
 
 }
 
-Result<std::vector<Operation>> load_journal(const files::Path& folder) {
+Result<std::vector<Upload>> load_journal(const files::Path& folder) {
     TRY(check_storage_path(folder, files::Kind::folder));
     files::Failure unchanged;
     if (files::make_folders(folder)) return fail("Private upload storage is not writable.");
@@ -37,7 +37,7 @@ Result<std::vector<Operation>> load_journal(const files::Path& folder) {
     return std::move(operations);
 }
 
-Result<> save_journal(const files::Path& folder, const std::vector<Operation>& operations) {
+Result<> save_journal(const files::Path& folder, const std::vector<Upload>& operations) {
     const auto file = file_in(folder);
     TRY(check_storage_path(folder, files::Kind::folder));
     TRY(check_storage_path(file, files::Kind::file));

@@ -6,8 +6,8 @@
 namespace uploads {
 
 // Makes the folder. An unusable journal is left as it is, and the sentence says what is wrong with it.
-Result<std::vector<Operation>> load_journal(const files::Path& folder);
+Result<std::vector<Upload>> load_journal(const files::Path& folder);
 // The old list or the new one stands in the file at any moment.
-Result<> save_journal(const files::Path& folder, const std::vector<Operation>& operations);
+Result<> save_journal(const files::Path& folder, const std::vector<Upload>& operations);
 
 }

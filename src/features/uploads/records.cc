@@ -22,22 +22,22 @@ constinit const json::Record Part::table = {"Part", json::strict, {
     json::required("etag", &Part::etag),
     json::required("partNumber", &Part::part_number)}};
 
-constinit const json::Record Operation::table = {"Operation", json::strict, {
-    json::required("id", &Operation::id),
-    json::required("selectionId", &Operation::selection_id),
-    json::required("sessionTag", &Operation::session_tag),
-    json::required("accountKey", &Operation::account_key),
-    json::required("spaceId", &Operation::space_id),
-    json::required("projectId", &Operation::project_id),
-    json::required("file", &Operation::file),
-    json::required("reserveKey", &Operation::reserve_key),
-    json::required("completeKey", &Operation::complete_key),
-    json::required("assetId", &Operation::asset_id),
-    json::required("multipart", &Operation::multipart),
-    json::required("parts", &Operation::parts),
-    json::required("providerConfirmed", &Operation::provider_confirmed),
-    json::required("phase", &Operation::phase),
-    json::required("error", &Operation::error)}};
+constinit const json::Record Upload::table = {"Operation", json::strict, {
+    json::required("id", &Upload::id),
+    json::required("selectionId", &Upload::selection_id),
+    json::required("sessionTag", &Upload::session_tag),
+    json::required("accountKey", &Upload::account_key),
+    json::required("spaceId", &Upload::space_id),
+    json::required("projectId", &Upload::project_id),
+    json::required("file", &Upload::file),
+    json::required("reserveKey", &Upload::reserve_key),
+    json::required("completeKey", &Upload::complete_key),
+    json::required("assetId", &Upload::asset_id),
+    json::required("multipart", &Upload::multipart),
+    json::required("parts", &Upload::parts),
+    json::required("providerConfirmed", &Upload::provider_confirmed),
+    json::required("phase", &Upload::phase),
+    json::required("error", &Upload::error)}};
 
 constinit const json::Record Journal::table = {"Journal", json::strict, {
     json::required("version", &Journal::version),
@@ -83,7 +83,7 @@ bool are_in_order(const std::vector<Part>& parts) {
            std::ranges::all_of(parts, [&](auto& part) { return part.part_number == ++number && is_valid(part); });
 }
 
-bool is_valid(const Operation& one) {
+bool is_valid(const Upload& one) {
     const bool has_ids = std::ranges::all_of(
         std::initializer_list<std::string_view>{one.id, one.selection_id, one.space_id, one.reserve_key,
                                                 one.complete_key, one.asset_id ? *one.asset_id : one.id},
@@ -97,14 +97,14 @@ bool is_valid(const Operation& one) {
            (!one.error || one.error->size() <= longest_error);
 }
 
-void Operation::fail_with(std::string_view text) {
+void Upload::fail_with(std::string_view text) {
     text = first_characters(text, most_error_characters);
     std::size_t end = std::min(text.size(), longest_error);
     while (end < text.size() && (text[end] & 0xC0) == 0x80) --end;            // no character is cut in two
     error = text.substr(0, end);
 }
 
-std::string Operation::pathname() const {
+std::string Upload::pathname() const {
     return fmt::format("project-media/raw/{}/{}.upload", space_id, asset_id.value_or(""));
 }
 

@@ -38,7 +38,7 @@ struct Part {
     static const json::Record table;
 };
 
-struct Operation {
+struct Upload {
     std::string id, selection_id, session_tag, account_key, space_id, project_id;
     FileInfo file;
     std::string reserve_key, complete_key;                    // the same for each try, so that the service knows it again
@@ -51,13 +51,13 @@ struct Operation {
 
     void fail_with(std::string_view text);                    // keeps as much of it as the journal takes
     std::string pathname() const;                             // under which the storage keeps the file
-    bool operator==(const Operation&) const = default;
+    bool operator==(const Upload&) const = default;
     static const json::Record table;
 };
 
 struct Journal {
     std::uint32_t version = 1;
-    std::vector<Operation> operations;
+    std::vector<Upload> operations;
     static const json::Record table;
 };
 
@@ -66,7 +66,7 @@ bool is_visible(std::string_view text, std::size_t least, std::size_t most);  //
 bool is_project_id(std::string_view text);
 bool is_valid(const FileInfo& file);
 bool is_valid(const Multipart& multipart);
-bool is_valid(const Operation& operation);
+bool is_valid(const Upload& upload);
 // Whether these are the parts 1, 2, 3 and so on.
 bool are_in_order(const std::vector<Part>& parts);
 

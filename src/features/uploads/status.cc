@@ -6,14 +6,14 @@ namespace uploads {
 namespace {
 
 // What the player can do about it, which the stored phase alone does not tell.
-std::string phase_of(const State& state, const Operation& one, bool has_file) {
+std::string phase_of(const State& state, const Upload& one, bool has_file) {
     if (one.phase == "ready" || state.is_active(one.id)) return one.phase;
     if (one.provider_confirmed) return one.phase == "error" ? "error" : "confirmation";
     if (!has_file) return "needs-file";
     return one.phase == "error" ? "error" : "paused";
 }
 
-std::uint64_t transferred_of(const State& state, const Operation& one) {
+std::uint64_t transferred_of(const State& state, const Upload& one) {
     if (state.is_active(one.id)) return state.transferred;
     return one.provider_confirmed ? one.file.size_bytes : bytes_of_parts(one.parts.size(), one.file.size_bytes);
 }
@@ -25,7 +25,7 @@ std::string sentence_of(const std::string& error) {
     return message && !trim(*message).empty() ? *message : error;
 }
 
-UploadView view_of(const State& state, const Operation& one) {
+UploadView view_of(const State& state, const Upload& one) {
     const bool has_file = state.selection(one.selection_id, state.account->identity);
     return {.id = one.id,
             .selection_id = has_file ? std::optional(one.selection_id) : std::nullopt,

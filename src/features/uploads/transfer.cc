@@ -8,7 +8,7 @@ namespace {
 
 class Run {
 public:
-    explicit Run(Transfer& transfer) : with(transfer), operation(transfer.operation) {}
+    explicit Run(Transfer& transfer) : with(transfer), upload(transfer.upload) {}
     Result<> send();
 
 private:
@@ -26,34 +26,34 @@ private:
     Result<BlobCredentials> credentials(const Blob& blob) const;
     Sending sending(std::uint64_t base = 0) const;
     template <class F> Result<json::Value> ask_storage(std::uint64_t base, F&& ask) const;
-    Result<> note() const { return with.note(operation); }
+    Result<> note() const { return with.note(upload); }
 
     const Transfer& with;
-    Operation& operation;
+    Upload& upload;
     files::File file;                                         // the private copy, once it is needed
 };
 
 Result<> Run::send() {
     TRY(may_go_on());
-    const bool was_reserved = operation.asset_id.has_value();
+    const bool was_reserved = upload.asset_id.has_value();
     if (!was_reserved) TRY(ensure_file("Reselect the original file to upload."));
     const auto reservation = TRY(reserve());
 
     if (was_reserved) {                                       // the service may have all of it
         const auto confirmed = confirm();
         if (confirmed) {
-            operation.provider_confirmed = true;
+            upload.provider_confirmed = true;
             return finish();
         }
-        if (confirmed.error().code != "upload_missing" || operation.provider_confirmed) return confirmed;
+        if (confirmed.error().code != "upload_missing" || upload.provider_confirmed) return confirmed;
     }
-    const bool was_raw = operation.multipart && operation.multipart->upload_id == raw_storage;
+    const bool was_raw = upload.multipart && upload.multipart->upload_id == raw_storage;
     if (reservation.has("rawStorage", "vps")) TRY(send_to_raw_storage());
     else if (was_raw) return fail("The server did not confirm the original VPS reservation. Retry after reconnecting.");
     else TRY(send_to_blob_store());
 
-    operation.provider_confirmed = true;
-    operation.phase = "validating";
+    upload.provider_confirmed = true;
+    upload.phase = "validating";
     TRY(note());
     TRY(may_go_on());
     TRY(confirm());
@@ -61,11 +61,11 @@ Result<> Run::send() {
 }
 
 Result<json::Value> Run::reserve() {
-    const FileInfo& info = operation.file;
-    auto answer = TRY(ask("upload-reserve", {{"requestKey", operation.reserve_key},
-                                             {"spaceId", operation.space_id},
-                                             {"projectId", operation.project_id},
-                                             {"accountKey", operation.account_key},
+    const FileInfo& info = upload.file;
+    auto answer = TRY(ask("upload-reserve", {{"requestKey", upload.reserve_key},
+                                             {"spaceId", upload.space_id},
+                                             {"projectId", upload.project_id},
+                                             {"accountKey", upload.account_key},
                                              {"kind", info.kind},
                                              {"mime", info.mime},
                                              {"sizeBytes", info.size_bytes},
@@ -74,72 +74,72 @@ Result<json::Value> Run::reserve() {
     const auto* asset_id = answer.find<std::string>("assetId");
     if (!asset_id || !is_canonical_uuid(*asset_id))
         return fail("The upload reservation was not confirmed. Retry this original transfer.");
-    Operation reserved = operation;
+    Upload reserved = upload;
     reserved.asset_id = *asset_id;
-    const bool is_ours = answer.has("uploadPath", reserved.pathname()) && answer.has("spaceId", operation.space_id) &&
-                         answer.has("projectId", operation.project_id) && answer.has("kind", info.kind) &&
+    const bool is_ours = answer.has("uploadPath", reserved.pathname()) && answer.has("spaceId", upload.space_id) &&
+                         answer.has("projectId", upload.project_id) && answer.has("kind", info.kind) &&
                          answer.has("mime", info.mime) && answer.whole("sizeBytes") == info.size_bytes &&
-                         operation.asset_id.value_or(*asset_id) == *asset_id;
+                         upload.asset_id.value_or(*asset_id) == *asset_id;
     if (!is_ours) return fail("The server returned a different upload reservation. Retry the original request.");
-    operation = std::move(reserved);
+    upload = std::move(reserved);
     TRY(note());
     return answer;
 }
 
 Result<> Run::confirm() {
-    const auto answer = TRY(ask("upload-complete", {{"assetId", *operation.asset_id},
-                                                    {"requestKey", operation.complete_key},
-                                                    {"accountKey", operation.account_key}}));
-    if (answer.has("state", "ready") && answer.has("assetId", *operation.asset_id) &&
-        answer.has("spaceId", operation.space_id))
+    const auto answer = TRY(ask("upload-complete", {{"assetId", *upload.asset_id},
+                                                    {"requestKey", upload.complete_key},
+                                                    {"accountKey", upload.account_key}}));
+    if (answer.has("state", "ready") && answer.has("assetId", *upload.asset_id) &&
+        answer.has("spaceId", upload.space_id))
         return {};
     return fail("The server has not confirmed that this file is ready. Retry validation.");
 }
 
 Result<> Run::finish() {
-    operation.phase = "ready";
-    operation.error.reset();
+    upload.phase = "ready";
+    upload.error.reset();
     return note();
 }
 
 // ---- The blob store
 
 Result<> Run::send_to_blob_store() {
-    const FileInfo& info = operation.file;
-    const Blob blob{operation.pathname(), info.mime, info.size_bytes};
+    const FileInfo& info = upload.file;
+    const Blob blob{upload.pathname(), info.mime, info.size_bytes};
     const bool is_film = info.kind == "video";
-    if (!is_film || operation.parts.size() < part_count(info.size_bytes))
+    if (!is_film || upload.parts.size() < part_count(info.size_bytes))
         TRY(ensure_file("Reselect the original file to continue sending its bytes."));
     TRY(may_go_on());
-    operation.phase = "uploading";
+    upload.phase = "uploading";
     TRY(note());
     if (is_film) return send_film_to_blob_store(blob);
     return put_blob(sending(), TRY(credentials(blob)), blob, file);
 }
 
 Result<> Run::send_film_to_blob_store(const Blob& blob) {
-    if (!operation.multipart) {
-        operation.multipart = TRY(create_multipart(sending(), TRY(credentials(blob)), blob));
+    if (!upload.multipart) {
+        upload.multipart = TRY(create_multipart(sending(), TRY(credentials(blob)), blob));
         TRY(note());
     }
-    while (operation.parts.size() < part_count(blob.size)) {
+    while (upload.parts.size() < part_count(blob.size)) {
         TRY(may_go_on());
-        const auto done = operation.parts.size();
-        operation.parts.push_back(TRY(upload_multipart_part(sending(done * part_size), TRY(credentials(blob)), blob,
-                                                            *operation.multipart, std::uint32_t(done + 1), file)));
+        const auto done = upload.parts.size();
+        upload.parts.push_back(TRY(upload_multipart_part(sending(done * part_size), TRY(credentials(blob)), blob,
+                                                         *upload.multipart, std::uint32_t(done + 1), file)));
         TRY(note());
     }
-    return complete_multipart(sending(), TRY(credentials(blob)), blob, *operation.multipart, operation.parts);
+    return complete_multipart(sending(), TRY(credentials(blob)), blob, *upload.multipart, upload.parts);
 }
 
 Result<BlobCredentials> Run::credentials(const Blob& blob) const {
     TRY(may_go_on());
     // A text inside the request, which the service reads as it stands.
-    const std::string client_payload = "{\"accountKey\":" + json::compact(operation.account_key) +
-                                       ",\"assetId\":" + json::compact(operation.asset_id) + "}";
+    const std::string client_payload = "{\"accountKey\":" + json::compact(upload.account_key) +
+                                       ",\"assetId\":" + json::compact(upload.asset_id) + "}";
     const auto answer = TRY(ask("upload-token", {{"type", "blob.generate-client-token"},
                                                  {"payload", json::Object{{"pathname", blob.pathname},
-                                                                          {"multipart", operation.file.kind == "video"},
+                                                                          {"multipart", upload.file.kind == "video"},
                                                                           {"clientPayload", client_payload}}}}));
     const auto* token = answer.find<std::string>("clientToken");
     if (!token) return fail("The server did not confirm a private upload token.");
@@ -151,18 +151,18 @@ Result<BlobCredentials> Run::credentials(const Blob& blob) const {
 template <class F> Result<json::Value> Run::ask_storage(std::uint64_t base, F&& ask) const {
     const Sending asking = sending(base);
     return for_owner(with.store, with.owner, [&](const std::string& token) {
-        return ask(RawStorage{asking, operation.account_key, token});
+        return ask(RawStorage{asking, upload.account_key, token});
     });
 }
 
 Result<> Run::send_to_raw_storage() {
-    const std::uint64_t size = operation.file.size_bytes, all = part_count(size);
-    const std::string& asset_id = *operation.asset_id;
+    const std::uint64_t size = upload.file.size_bytes, all = part_count(size);
+    const std::string& asset_id = *upload.asset_id;
     const auto held = TRY(ask_storage(0, [&](const RawStorage& storage) { return storage.request_parts(asset_id); }));
     if (held.whole("partCount") != all || held.whole("partBytes") != part_size)
         return fail("The VPS reported a different part size for the original transfer.");
     std::uint64_t done = TRY(confirmed_parts(held, 0, all));
-    operation.phase = "uploading";
+    upload.phase = "uploading";
     TRY(note_raw_parts(done));
     if (done < all) TRY(ensure_file("Reselect the original file to continue sending its bytes."));
     while (done < all) {
@@ -177,12 +177,12 @@ Result<> Run::send_to_raw_storage() {
 }
 
 Result<> Run::note_raw_parts(std::uint64_t count) {
-    if (operation.file.kind == "video") {
-        operation.multipart = {raw_storage, operation.pathname()};
-        operation.parts.clear();
-        for (std::uint32_t number = 1; number <= count; ++number) operation.parts.push_back({raw_storage, number});
+    if (upload.file.kind == "video") {
+        upload.multipart = {raw_storage, upload.pathname()};
+        upload.parts.clear();
+        for (std::uint32_t number = 1; number <= count; ++number) upload.parts.push_back({raw_storage, number});
     }
-    with.progress(bytes_of_parts(count, operation.file.size_bytes));
+    with.progress(bytes_of_parts(count, upload.file.size_bytes));
     return note();
 }
 
@@ -217,9 +217,9 @@ void run_transfer(Transfer& transfer) {
     const auto sent = Run(transfer).send();
     if (sent) return;
     const bool is_paused = transfer.stop.stop_requested() || !ensure_same_account(transfer.store, transfer.owner);
-    transfer.operation.phase = is_paused ? "paused" : "error";
-    transfer.operation.fail_with(sent.error().text);
-    (void)transfer.note(transfer.operation);                  // a journal that cannot be written says so by itself
+    transfer.upload.phase = is_paused ? "paused" : "error";
+    transfer.upload.fail_with(sent.error().text);
+    (void)transfer.note(transfer.upload);                     // a journal that cannot be written says so by itself
 }
 
 }

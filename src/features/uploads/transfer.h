@@ -10,11 +10,11 @@ struct Transfer {
     Store& store;
     net::Client& client;
     files::Path folder;                                       // for the private copy of the file
-    Operation operation;
+    Upload upload;
     std::shared_ptr<const Selection> selection;               // none: it may still end without the file
     std::uint64_t owner;                                      // identity of the account that sends
     std::stop_token stop;
-    std::function<Result<>(const Operation&)> note;           // in the journal
+    std::function<Result<>(const Upload&)> note;              // in the journal
     std::function<void(std::uint64_t bytes)> progress;        // that the storage has
 };
 

@@ -7,7 +7,7 @@
 namespace uploads {
 namespace {
 
-auto find_operation(std::vector<Operation>& operations, std::string_view id, std::string_view account_key) {
+auto find_upload(std::vector<Upload>& operations, std::string_view id, std::string_view account_key) {
     return std::ranges::find_if(operations,
                                 [&](auto& one) { return one.id == id && one.account_key == account_key; });
 }
@@ -154,7 +154,7 @@ Result<> Uploads::resume(const std::string& id, const std::optional<std::string>
 
 Result<> Uploads::go_on(const Context& who, const std::string& id, const std::optional<std::string>& selection_id) {
     auto now = TRY(state.lock());
-    const auto found = find_operation(now->operations, id, who.account_key);
+    const auto found = find_upload(now->operations, id, who.account_key);
     if (found == now->operations.end()) return fail("Choose an original transfer for this account.");
     if (found->phase == "ready" || now->is_active(id)) return {};
     if (now->active) return fail("Pause the active upload before resuming another.");
@@ -173,7 +173,7 @@ Result<> Uploads::go_on(const Context& who, const std::string& id, const std::op
         }))
         return fail("This selection is already bound to another transfer. Select the file again.");
 
-    Operation before = *found;
+    Upload before = *found;
     found->selection_id = chosen;
     found->session_tag = who.session_tag;
     found->phase = "reserving";
@@ -186,41 +186,41 @@ Result<> Uploads::go_on(const Context& who, const std::string& id, const std::op
 }
 
 // Under the lock, which the transfer before it needs no more: freeing its place was the last that it did there.
-Result<> Uploads::start(State& now, Operation& operation, std::shared_ptr<const Selection> selection,
+Result<> Uploads::start(State& now, Upload& upload, std::shared_ptr<const Selection> selection,
                         std::uint64_t owner) {
     std::stop_source stop;
     auto run = [=, this, selection = std::move(selection)](std::stop_token exit) {
         std::stop_callback at_exit(exit, [stop] { std::stop_source(stop).request_stop(); });
         Transfer transfer{
-            .store = store, .client = client, .folder = folder, .operation = operation, .selection = selection,
+            .store = store, .client = client, .folder = folder, .upload = upload, .selection = selection,
             .owner = owner, .stop = stop.get_token(),
-            .note = [this](const Operation& operation) { return note(operation); },
+            .note = [this](const Upload& upload) { return note(upload); },
             .progress = [this](std::uint64_t bytes) { if (auto now = state.lock()) (*now)->transferred = bytes; }};
         try {
             run_transfer(transfer);
         } catch (const std::exception&) {
-            transfer.operation.phase = "error";
-            transfer.operation.fail_with("The private upload action was interrupted.");
-            (void)note(transfer.operation);
+            transfer.upload.phase = "error";
+            transfer.upload.fail_with("The private upload action was interrupted.");
+            (void)note(transfer.upload);
         }
-        end(transfer.operation);
+        end(transfer.upload);
     };
-    now.active = {operation.id, stop};
-    now.transferred = bytes_of_parts(operation.parts.size(), operation.file.size_bytes);
+    now.active = {upload.id, stop};
+    now.transferred = bytes_of_parts(upload.parts.size(), upload.file.size_bytes);
     if (worker.start("tolvu-upload", std::move(run))) return {};
     now.active.reset();
     now.transferred = 0;
-    operation.phase = "error";
-    operation.fail_with("The private upload action was interrupted.");
+    upload.phase = "error";
+    upload.fail_with("The private upload action was interrupted.");
     (void)save_journal(folder, now.operations);
-    return fail(*operation.error);
+    return fail(*upload.error);
 }
 
-Result<> Uploads::note(const Operation& operation) {
+Result<> Uploads::note(const Upload& upload) {
     auto now = TRY(state.lock());
-    const auto found = find_operation(now->operations, operation.id, operation.account_key);
+    const auto found = find_upload(now->operations, upload.id, upload.account_key);
     if (found == now->operations.end()) return fail("The original upload record is unavailable.");
-    Operation before = std::exchange(*found, operation);
+    Upload before = std::exchange(*found, upload);
     auto saved = save_journal(folder, now->operations);
     now->storage_problem.reset();
     if (!saved) {
@@ -230,10 +230,10 @@ Result<> Uploads::note(const Operation& operation) {
     return saved;
 }
 
-void Uploads::end(const Operation& operation) {
+void Uploads::end(const Upload& upload) {
     auto now = state.lock();
     if (!now) return;
-    if (operation.phase == "ready") (*now)->selections.erase(operation.selection_id);
+    if (upload.phase == "ready") (*now)->selections.erase(upload.selection_id);
     (*now)->active.reset();
     (*now)->transferred = 0;
 }
@@ -249,7 +249,7 @@ Result<> Uploads::forget(const std::string& id) {
     const auto who = TRY(context());
     auto now = TRY(state.lock());
     if (now->is_active(id)) return fail("Pause this transfer before clearing its local record.");
-    const auto found = find_operation(now->operations, id, who.account_key);
+    const auto found = find_upload(now->operations, id, who.account_key);
     if (found == now->operations.end()) return fail("Choose one of this account's transfers.");
     auto rest = now->operations;
     rest.erase(rest.begin() + (found - now->operations.begin()));

@@ -11,7 +11,7 @@ struct State {
     struct MediaAccount { std::uint64_t identity; std::string key; };          // as the service confirmed it last
     struct Active { std::string id; std::stop_source stop; };
 
-    std::vector<Operation> operations;                        // of all accounts; the same as in the journal
+    std::vector<Upload> operations;                           // of all accounts; the same as in the journal
     std::optional<MediaAccount> account;
     std::optional<Active> active;
     std::optional<std::string> storage_problem;               // why the journal could not be written last
@@ -86,10 +86,10 @@ private:
     Result<Context> context();
     Result<> go_on(const Context& who, const std::string& id, const std::optional<std::string>& selection_id);
     Result<State::MediaAccount> ask_account(std::uint64_t identity);
-    Result<> start(State& state, Operation& operation, std::shared_ptr<const Selection> selection,
+    Result<> start(State& state, Upload& upload, std::shared_ptr<const Selection> selection,
                    std::uint64_t owner);
-    Result<> note(const Operation& operation);
-    void end(const Operation& operation);
+    Result<> note(const Upload& upload);
+    void end(const Upload& upload);
 
     Store& store;
     net::Client& client;

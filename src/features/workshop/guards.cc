@@ -29,8 +29,8 @@ Result<> ensure_same_game(const Core& core, const WorkshopGame& expected) {
     return fail("The Zelda 64 installation changed. Reopen the Workshop listing to continue.");
 }
 
-Result<std::unique_ptr<storage::Operation>> acquire_workshop_download_guard(Store& store,
-                                                                            const WorkshopGame& expected) {
+Result<std::unique_ptr<storage::BusyGame>> acquire_workshop_download_guard(Store& store,
+                                                                           const WorkshopGame& expected) {
     return hold_game(store, game_id, [&](const Core& core) { return ensure_same_game(core, expected); });
 }
 

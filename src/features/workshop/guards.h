@@ -17,6 +17,6 @@ Result<> ensure_same_game(const Core& core, const WorkshopGame& expected);
 
 // For a step that moves packs: keeps that very game from being started or changed until the answer is destroyed. The
 // library is not locked meanwhile.
-Result<std::unique_ptr<storage::Operation>> acquire_workshop_download_guard(Store& store, const WorkshopGame& expected);
+Result<std::unique_ptr<storage::BusyGame>> acquire_workshop_download_guard(Store& store, const WorkshopGame& expected);
 
 }

@@ -64,7 +64,7 @@ Result<std::vector<std::string>> read_mod_ids(const json::Value& settings, std::
     return ids;
 }
 
-Result<std::unique_ptr<storage::Operation>> keep_game_closed(Store& store, const WorkshopGame& expected) {
+Result<std::unique_ptr<storage::BusyGame>> keep_game_closed(Store& store, const WorkshopGame& expected) {
     const auto is_running = platform::is_program_running(expected.executable.filename().native());
     if (!is_running) return fail("Tolvu couldn’t confirm that Zelda 64 is closed.");
     return hold_game(store, game_id, [&](const Core& core) -> Result<> {

@@ -1,6 +1,6 @@
 #pragma once
-#include "json/value.h"
 #include "json/table.h"
+#include "json/value.h"
 #include "storage/busy.h"
 #include "workshop/game.h"
 
@@ -37,6 +37,6 @@ Result<std::vector<std::string>> read_mod_ids(const json::Value& settings, std::
 
 // Before the settings are written. The game rewrites them when it ends, so it must not run, nor start until the answer
 // is destroyed. It must be the one that was `expected`, too.
-Result<std::unique_ptr<storage::Operation>> keep_game_closed(Store& store, const WorkshopGame& expected);
+Result<std::unique_ptr<storage::BusyGame>> keep_game_closed(Store& store, const WorkshopGame& expected);
 
 }

@@ -7,7 +7,7 @@ namespace workshop {
 // Keeps the game from being started or changed until the answer is destroyed. The library is not locked meanwhile, but
 // while `check` is asked whether the game may be held: without one, unless somebody is busy with it.
 using GameCheck = std::function<Result<>(const Core&)>;
-Result<std::unique_ptr<storage::Operation>> hold_game(Store& store, std::string_view game,
+Result<std::unique_ptr<storage::BusyGame>> hold_game(Store& store, std::string_view game,
                                                      const GameCheck& check = {});
 
 // A moment in which a pack comes or leaves. It has the pack, the folder of all mods and the game to itself. Everybody
@@ -15,7 +15,7 @@ Result<std::unique_ptr<storage::Operation>> hold_game(Store& store, std::string_
 struct ModsChange {
     mod_folder::PackSlot slot;
     files::File folder;                                       // `lock_activation`
-    std::unique_ptr<storage::Operation> game;
+    std::unique_ptr<storage::BusyGame> game;
 
     static Result<ModsChange> begin(Store& store, std::string_view game, mod_folder::PackSlot slot,
                                     const GameCheck& check = {});

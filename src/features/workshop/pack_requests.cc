@@ -93,7 +93,7 @@ Result<Pack> install_workshop_pack(Store& store, net::Client& client, Reports& r
     auto state = TRY(open_for_player(store));
     TRY(restores ? ensure_installed_unchanged(state, listing_id, game.mods, *restore_from, publication_id)
                  : ensure_version_not_held(state, listing_id, publication_id));
-    const auto operation = TRY(storage::Operation::begin(store, listing_id, std::move(stop)));
+    const auto operation = TRY(storage::BusyGame::begin(store, listing_id, std::move(stop)));
     bool is_earlier = restores;
     auto plan = TRY(find_publication(client, operation->stop, listing_id, publication_id, is_earlier));
     const Subscription* followed = state.find(listing_id);

@@ -39,8 +39,8 @@ Result<std::optional<LockedSubscriptions>> open_existing_for_player(Store& store
     return open_in_turn(store, open_existing_subscriptions);
 }
 
-Result<std::unique_ptr<storage::Operation>> begin_upkeep(Store& store, std::stop_token ending) {
-    return storage::Operation::begin(store, upkeep, std::move(ending), storage::Operation::Takes::a_moment);
+Result<std::unique_ptr<storage::BusyGame>> begin_upkeep(Store& store, std::stop_token ending) {
+    return storage::BusyGame::begin(store, upkeep, std::move(ending), storage::BusyGame::Takes::a_moment);
 }
 
 }

@@ -10,6 +10,6 @@ Result<LockedSubscriptions> open_for_player(Store& store);
 Result<std::optional<LockedSubscriptions>> open_existing_for_player(Store& store);
 
 // Held by the launcher before it opens the subscriptions, as long as it has them. Its `stop` is asked for by a player.
-Result<std::unique_ptr<storage::Operation>> begin_upkeep(Store& store, std::stop_token ending);
+Result<std::unique_ptr<storage::BusyGame>> begin_upkeep(Store& store, std::stop_token ending);
 
 }

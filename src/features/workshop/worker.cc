@@ -68,8 +68,8 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, R
     const std::string& listing_id = due.listing_id;
     auto game = game_of(*TRY(storage::lock_after_brief_work(store, game_id)), due.subscription);
     if (!game) return record_check(state, listing_id, game.error());
-    const auto operation = TRY(storage::Operation::begin(store, listing_id, makes_way,
-                                                         storage::Operation::Takes::a_moment));
+    const auto operation = TRY(storage::BusyGame::begin(store, listing_id, makes_way,
+                                                        storage::BusyGame::Takes::a_moment));
     auto plan = fetch_current_publication(client, operation->stop, listing_id);
     // What the player stays with comes again where the game lacks it, also beside a newer one.
     const auto held = is_version_held(state.holds, listing_id, due.subscription)

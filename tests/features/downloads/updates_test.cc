@@ -50,10 +50,10 @@ TEST_CASE("all updates are queued at once, but for those that are held or busy")
           "! " + std::string(library::hold_reason));
     player.set(UpdateMode::manual);
     {
-        const storage::Operation moving{player.store, *player, "retroarch"};
+        const storage::BusyGame moving{player.store, *player, "retroarch"};
         CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
     }
-    const storage::Operation brief{player.store, *player, "retroarch", {}, storage::Operation::Takes::a_moment};
+    const storage::BusyGame brief{player.store, *player, "retroarch", {}, storage::BusyGame::Takes::a_moment};
     CHECK(player("queue_updates") == R"({"queued":1,"skipped":0,"held":0})");
     CHECK(player("queue_updates") == R"({"queued":0,"skipped":1,"held":0})");
     CHECK(player.jobs().at(0).asset.id == player.asset);

@@ -24,11 +24,11 @@ TEST_CASE("a restart waits for games first, then for their data, for storage and
     for (auto status : {failed, paused, cancelled, complete}) CHECK(download(status) == "");
     for (auto status : {queued, scheduled, downloading, activating})
         CHECK(download(status) == "Pause or finish game downloads and installs before restarting.");
-    const storage::Operation brief{it.store, **it.store.lock(), "openmw", {}, storage::Operation::Takes::a_moment};
+    const storage::BusyGame brief{it.store, **it.store.lock(), "openmw", {}, storage::BusyGame::Takes::a_moment};
     CHECK(download(complete) == "");                          // it is over before the launcher has ended
-    const storage::Operation operation{it.store, **it.store.lock(), "openttd"};
+    const storage::BusyGame operation{it.store, **it.store.lock(), "openttd"};
     CHECK(blocker() == "Finish the library storage operation before restarting.");
-    (*it.store.lock())->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::Work>();
+    (*it.store.lock())->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::WorkProgress>();
     CHECK(blocker() == "Finish or cancel original-data preparation before restarting.");
     (*it.store.lock())->launch->games["openttd"];
     CHECK(blocker() == "Close tracked games before restarting to update.");

@@ -42,7 +42,7 @@ TEST_CASE("whoever has a game's files is named, and the lasting activities come 
     CHECK(answer("openttd") == "Close the tracked game before changing its files.");
     core->storage->operations["openttd"];
     CHECK(answer("openttd") == "Wait for the library storage operation to finish.");
-    core->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::Work>();
+    core->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::WorkProgress>();
     CHECK(answer("openttd") == "Wait for original-data preparation to finish, or cancel it first.");
     CHECK(answer("openttd-2") == "");
     CHECK(answer("open") == "");

@@ -21,7 +21,7 @@ struct Moving : Profile {
     TemporaryFolder disk;
     const Path old = folder / "games/openttd", library = disk / "Tolvu Library";
     std::string location;
-    Work move;
+    WorkProgress move;
 
     Moving() {
         auto core = *store.lock();
@@ -41,7 +41,7 @@ struct Moving : Profile {
     }
     // As a player does it: what earlier moves left goes too.
     void go(const std::string& location) {
-        Work move;
+        WorkProgress move;
         const auto plan = this->plan("openttd", location).value();
         REQUIRE(move_game(store, plan, move));
         REQUIRE(list_earlier_copies(store, plan, {}));

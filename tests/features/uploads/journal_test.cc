@@ -12,12 +12,12 @@ namespace {
 
 const std::string id = "6f1b3c52-8a0d-4e57-9c21-3d5e7a90b412";
 
-Operation film() {
-    Operation one{.id = id, .selection_id = id, .session_tag = std::string(32, 'a'), .account_key = "key",
-                  .space_id = id, .project_id = "paper-boats",
-                  .file = {"film.mp4", "video", "video/mp4", 10'485'761, std::string(64, '0')},
-                  .reserve_key = id, .complete_key = id, .asset_id = id,
-                  .multipart = Multipart{"upload", "key"}, .parts = {{"\"1\"", 1}, {"\"2\"", 2}, {"\"3\"", 3}}};
+Upload film() {
+    Upload one{.id = id, .selection_id = id, .session_tag = std::string(32, 'a'), .account_key = "key",
+               .space_id = id, .project_id = "paper-boats",
+               .file = {"film.mp4", "video", "video/mp4", 10'485'761, std::string(64, '0')},
+               .reserve_key = id, .complete_key = id, .asset_id = id,
+               .multipart = Multipart{"upload", "key"}, .parts = {{"\"1\"", 1}, {"\"2\"", 2}, {"\"3\"", 3}}};
     return one;
 }
 
@@ -29,7 +29,7 @@ TEST_CASE("a journal with one wrong member is refused and left alone") {
     REQUIRE(save_journal(folder.path, {film()}));
     CHECK(load_journal(folder.path).value() == std::vector{film()});
 
-    const std::function<void(Operation&)> faults[] = {
+    const std::function<void(Upload&)> faults[] = {
         [](auto& one) { one.selection_id[0] = 'F'; },
         [](auto& one) { one.session_tag += 'a'; },
         [](auto& one) { one.project_id = "paper_boats"; },
@@ -44,7 +44,7 @@ TEST_CASE("a journal with one wrong member is refused and left alone") {
         [](auto& one) { one.parts[1].part_number = 3; },
         [](auto& one) { one.file = {"a.png", "image", "image/png", 100, one.file.sha256}; }};
     for (auto& fault : faults) {
-        Operation wrong = film();
+        Upload wrong = film();
         fault(wrong);
         CAPTURE(&fault - faults);
         REQUIRE(save_journal(folder.path, {wrong}));
@@ -70,7 +70,7 @@ TEST_CASE("a journal with one wrong member is refused and left alone") {
 
 TEST_CASE("killed at any step, the journal is the old one or the new one") {
     TemporaryFolder folder;
-    Operation later = film();
+    Upload later = film();
     later.parts.pop_back();
     REQUIRE(save_journal(folder.path, {later}));
     int step = 1;
@@ -86,13 +86,13 @@ TEST_CASE("killed at any step, the journal is the old one or the new one") {
 TEST_CASE("the text of a failure stays within what the journal takes") {
     const std::pair<std::string, std::size_t> texts[] = {{std::string(2'500, 'x'), 2'000}, {"short", 5}};
     for (auto& [text, size] : texts) {
-        Operation one = film();
+        Upload one = film();
         one.fail_with(text);
         CHECK(one.error->size() == size);
     }
     std::string long_text;
     for (int i = 0; i < 2'000; ++i) long_text += "船";
-    Operation one = film();
+    Upload one = film();
     one.fail_with(long_text);
     CHECK(one.error->size() == 3'999);
     CHECK(is_valid_utf8(*one.error));

@@ -263,8 +263,8 @@ TEST_CASE("a pack's download makes way for an install of the game, which copies 
     };
     receive_more();
     {   // a mod goes live meanwhile
-        using storage::Operation;
-        const Operation moment(home.store, **home.store.lock(), "zelda64", {}, Operation::Takes::a_moment);
+        using storage::BusyGame;
+        const BusyGame moment(home.store, **home.store.lock(), "zelda64", {}, BusyGame::Takes::a_moment);
         receive_more();
     }
     set_job(downloads::Status::extracting);
@@ -308,9 +308,9 @@ TEST_CASE("whoever waits for the game's mods does not keep the game from the one
         leaving = std::thread([&] { answer = home.unsubscribe(); });
         REQUIRE(soon([&] { return home.subscription().removing; }));
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        using storage::Operation;
+        using storage::BusyGame;
         const auto start = std::chrono::steady_clock::now();
-        CHECK(Operation::begin(home.store, "zelda64", {}, Operation::Takes::a_moment));
+        CHECK(BusyGame::begin(home.store, "zelda64", {}, BusyGame::Takes::a_moment));
         CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(1));
     }
     leaving.join();

@@ -1,6 +1,6 @@
 #include "engines/openmw/component_import.h"
 #include "engines/openmw/engine.h"
-#include "engines/openmw/operation.h"
+#include "engines/openmw/mod_work.h"
 #include "engines/openmw/pending_imports.h"
 #include "engines/openmw/profile_launch.h"
 #include "engines/openmw/profiles.h"
@@ -22,7 +22,7 @@ Result<Snapshot> mod_profiles_snapshot(Store& store, ModOperationsLock& operatio
 
 Result<Snapshot> mod_profiles_save(Store& store, ModOperationsLock& operations, std::vector<Profile> profiles,
                                    std::uint64_t revision) {
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     return take_snapshot(operation.storage, TRY(save_mod_profiles(operation.storage, std::move(profiles), revision)));
 }
 
@@ -32,7 +32,7 @@ Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperati
                                         .title = "Choose your Morrowind Data Files folder",
                                         .not_local = "Choose a local Data Files folder."}));
     if (!folder) return std::nullopt;
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     TRY(scan_game_data(*folder));
     Registry registry = TRY(load_mod_registry(operation.storage));
     if (!find(registry.profiles, profile)) return fail("Choose an existing profile.");
@@ -44,7 +44,7 @@ Result<std::optional<Snapshot>> mod_profile_choose_data(Store& store, ModOperati
 // Also the files of mods that are switched off. Each is read again: a disk may fail without a change.
 Result<Snapshot> mod_profile_verify_files(Store& store, ModOperationsLock& operations, shell::Shell& shell,
                                           std::stop_token stop, std::string id) {
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     const Profile* profile = find(registry.profiles, id);
     if (!profile) return fail("Choose a profile first.");
@@ -94,7 +94,7 @@ Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperatio
                                          .filters = {{"Mod archives", {"zip", "7z"}}},
                                          .not_local = "Choose a local mod archive."}));
     if (!archive) return std::nullopt;
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     const Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
     const LongWork work = TRY(begin_long_work(store, shell, stop, import_stopped));
@@ -106,7 +106,7 @@ Result<std::optional<Plan>> mod_profile_prepare_import(Store& store, ModOperatio
 Result<Snapshot> mod_profile_finish_import(Store& store, ModOperationsLock& operations, shell::Shell& shell,
                                            std::stop_token stop, std::string profile, Mod mod, std::string token,
                                            std::vector<std::string> components) {
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
     const LongWork work = TRY(begin_long_work(store, shell, stop, import_stopped));
@@ -125,7 +125,7 @@ Result<std::optional<Snapshot>> mod_profile_import_archive(Store& store, ModOper
                                          .filters = {{"Mod ZIP archive", {"zip"}}},
                                          .not_local = "Choose a local ZIP archive."}));
     if (!archive) return std::nullopt;
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     Registry registry = TRY(load_mod_registry(operation.storage));
     TRY(check_profile_import(registry, profile, mod));
     const LongWork work = TRY(begin_long_work(store, shell, stop, import_stopped));

@@ -65,7 +65,7 @@ Result<Path> write_profile_config(const Path& storage, const Registry& registry,
 
 Result<std::uint32_t> launch_profile(Store& store, ModOperationsLock& operations, shell::Shell& shell,
                                      std::stop_token stop, std::string id) {
-    const Operation operation = TRY(begin_operation(store, operations));
+    const ModWork operation = TRY(begin_mod_work(store, operations));
     auto core = TRY(store.lock());
     const auto entry = core->library->share("openmw");
     const auto runner = platform::Runner::find(core->launch->configuration_folder);

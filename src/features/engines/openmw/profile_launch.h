@@ -1,6 +1,6 @@
 #pragma once
 #include "engines/openmw/engine.h"
-#include "engines/openmw/operation.h"
+#include "engines/openmw/mod_work.h"
 #include "engines/openmw/packages.h"
 
 namespace engines::openmw {

@@ -69,7 +69,7 @@ Result<files::Executable> verify(const Path& game_folder, const InstalledVersion
 struct Change {
     std::shared_ptr<const Entry> entry;
     Path game_folder;                                         // empty where no file is looked at
-    std::unique_ptr<storage::Operation> operation;
+    std::unique_ptr<storage::BusyGame> operation;
 };
 
 Result<Change> begin_change(Store& store, bool with_files) {
@@ -79,7 +79,7 @@ Result<Change> begin_change(Store& store, bool with_files) {
     if (!entry->testing) return fail("Install Testing first.");
     Path folder = with_files ? TRY(managed_folder(*core)) : Path();
     return Change{std::move(entry), std::move(folder),
-                  std::make_unique<storage::Operation>(store, *core, std::string(game_id))};
+                  std::make_unique<storage::BusyGame>(store, *core, std::string(game_id))};
 }
 
 template <class Edit> Result<> record(Store& store, Edit edit) {

@@ -35,7 +35,7 @@ Result<library::Entry> entry_to_play(Store& store, std::string_view game) {
 Result<Languages> game_language(Store& store, Text game) { return read_languages(TRY(entry_to_play(store, game))); }
 
 Result<Languages> set_game_language(Store& store, Text game, Text expected, Text language) {
-    const auto changing = TRY(storage::Operation::begin(store, game));
+    const auto changing = TRY(storage::BusyGame::begin(store, game));
     return change_language(store, TRY(entry_to_play(store, game)), language, expected);
 }
 
@@ -46,7 +46,7 @@ Result<Text> begin_testing(Store& store, net::Client& client, shell::Shell& shel
     if (core->storage->operations.contains(name)) return fail("OpenTTD Testing is already downloading.");
     const std::uint64_t bytes = TRY(offered_testing_release(*core)).download_bytes;
     storage::GameWork work(store, *core, shell, storage::WorkKind::testing, Text(game_id),
-                           std::make_unique<storage::Operation>(store, *core, name, std::move(ending)));
+                           std::make_unique<storage::BusyGame>(store, *core, name, std::move(ending)));
     core.release();
     return work.end(install_testing(store, client, work.progress().cancel.get_token(),
                                     work.count(bytes, "Installing Testing was stopped.")));

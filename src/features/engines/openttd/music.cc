@@ -103,7 +103,7 @@ Result<MusicState> install_music(Store& store, net::Client& client, std::stop_to
     auto core = TRY(store.lock());
     const Place now = TRY(look(*core));
     if (now.folder != before.folder) return fail("The OpenTTD installation changed. Reopen Add-ons and try again.");
-    const storage::Operation installing(store, *core, std::string(game_id));
+    const storage::BusyGame installing(store, *core, std::string(game_id));
     core.release();
     const MusicState meanwhile = TRY(state_of(now.folder, release));
     if (meanwhile == modified) return fail("The OpenMSX folder changed while the download was running.");
@@ -117,7 +117,7 @@ Result<MusicState> remove_music(Store& store, const MusicRelease& release) {
     using enum MusicState;
     auto core = TRY(store.lock());
     const Path folder = TRY(look(*core)).folder;
-    const storage::Operation removing(store, *core, std::string(game_id));
+    const storage::BusyGame removing(store, *core, std::string(game_id));
     core.release();
     const MusicState state = TRY(state_of(folder, release));
     if (state == available) return available;

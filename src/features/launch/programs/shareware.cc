@@ -180,7 +180,7 @@ Result<> download_episode(Store& store, net::Client& client, const DukeEpisode& 
 
     auto core = TRY(store.lock());                            // much may have changed meanwhile
     const Path folder = TRY(duke_folder(*core));
-    const storage::Operation installing(store, *core, std::string(rigelengine));
+    const storage::BusyGame installing(store, *core, std::string(rigelengine));
     core.release();
     if (TRY(has_episode(folder, episode))) return {};
     return unpack_episode(store, *zip, episode, folder);
@@ -227,7 +227,7 @@ Result<std::string> install_diablo_episode(Store& store, net::Client& client, co
 
     auto core_again = TRY(store.lock());
     if (TRY(diablo_target(*core_again)) != target) return fail("The DevilutionX installation changed. Try again.");
-    const storage::Operation installing(store, *core_again, std::string(devilutionx));
+    const storage::BusyGame installing(store, *core_again, std::string(devilutionx));
     core_again.release();
     if (TRY(has_episode(target, episode))) return there_already;
     TRY(place_episode(store, target, content));

@@ -43,7 +43,7 @@ struct Staged {
 
 class Installer {
 public:
-    Installer(service::PageCall& call, shell::Shell& shell, const storage::Operation& operation,
+    Installer(service::PageCall& call, shell::Shell& shell, const storage::BusyGame& operation,
               const Recipe& recipe, Path preview)
         : call(call), shell(shell), operation(operation), recipe(recipe), preview(std::move(preview)),
           may_go_on(while_signed_in(call, operation.stop, interrupted)) {}
@@ -65,7 +65,7 @@ private:
 
     service::PageCall& call;
     shell::Shell& shell;
-    const storage::Operation& operation;
+    const storage::BusyGame& operation;
     const Recipe& recipe;
     const Path preview;
     const files::GoOn may_go_on;
@@ -201,7 +201,7 @@ Result<InstallResult> install_preview(service::PageCall& call, shell::Shell& she
     TRY(check_target(target));
     const auto alone = TRY(begin_work(lock));
     auto core = TRY(call.store.lock());
-    const storage::Operation operation(call.store, *core, key_of(target.publication_id), std::move(stop));
+    const storage::BusyGame operation(call.store, *core, key_of(target.publication_id), std::move(stop));
     const Path data_folder = core->data_folder;
     core.release();
 

@@ -161,7 +161,7 @@ Result<CopyResult> copy_saves(service::PageCall& call, PreviewsLock& lock, const
     if (selection.empty() || selection.size() > most_saves) return fail("Choose the saves to copy first.");
     const auto alone = TRY(begin_work(lock));
     auto core = TRY(call.store.lock());
-    const storage::Operation operation(call.store, *core, key_of(target.publication_id), std::move(stop));
+    const storage::BusyGame operation(call.store, *core, key_of(target.publication_id), std::move(stop));
     const Path data_folder = core->data_folder;
     core.release();
 
