@@ -60,7 +60,8 @@ Result<> end_operation(Core& core, std::string name) {
 
 GameWork::GameWork(Store& store, Core& core, shell::Shell& shell, WorkKind kind, const std::string& game,
                    std::unique_ptr<BusyGame> begun)
-    : store(store), shell(shell), name(game, kind), operation(std::move(begun)), work(std::make_shared<WorkProgress>()) {
+    : store(store), shell(shell), name(game, kind), operation(std::move(begun)),
+      work(std::make_shared<WorkProgress>()) {
     work->operation = operation->game;
     work->cancel = core.storage->operations[operation->game].stop;
     core.storage->works[name] = work;

@@ -36,7 +36,8 @@ struct State {
     Locations locations;
     Neighbours neighbours;
     std::map<std::string, Ongoing, std::less<>> operations;                      // by game, or an id of its own
-    std::map<std::pair<std::string, WorkKind>, std::shared_ptr<WorkProgress>> works; // the last of each kind for each game
+    // The last of each kind for each game.
+    std::map<std::pair<std::string, WorkKind>, std::shared_ptr<WorkProgress>> works;
     std::shared_ptr<Guarded<LeftoverList>> leftovers;         // has a lock of its own; none when it cannot be read
 };
 

@@ -17,8 +17,8 @@ bool is_in(const FolderContent& files, const std::string& name, const std::strin
 }
 
 // Each is done to the game as the one before it leaves it.
-struct WorkProgress { std::string_view command, way_back; std::vector<std::string_view> before; std::string list = {}; };
-const WorkProgress works[] = {
+struct Work { std::string_view command, way_back; std::vector<std::string_view> before; std::string list = {}; };
+const Work works[] = {
     {upgrade, restore, {}, "boats/manifest.json"},
     {restore, {}, {upgrade}},
     {apply, roll_back, {}, "boats/experimental-manifest.json"},
@@ -26,7 +26,7 @@ const WorkProgress works[] = {
 };
 
 struct Prepared : EnhancedGame {
-    explicit Prepared(const WorkProgress& work) {
+    explicit Prepared(const Work& work) {
         bring_pack();
         for (auto command : work.before) REQUIRE(is_done((*this)(command)));
     }
@@ -38,7 +38,7 @@ struct Prepared : EnhancedGame {
         });
     }
     // The same button once more, and the way back: nothing is left of it all.
-    void finish(const WorkProgress& work) {
+    void finish(const Work& work) {
         const bool has_ended = work.way_back.empty() && content_of(backups).empty();
         CHECK(is_done((*this)(work.command)) != has_ended);
         if (!work.way_back.empty()) CHECK(is_done((*this)(work.way_back)));
@@ -120,7 +120,7 @@ TEST_CASE("newer libraries and a pack never take each other's files for original
 }
 
 TEST_CASE("where nobody may write to a game, no backup stays for ever") {
-    for (const WorkProgress& work : {works[0], works[2]}) {
+    for (const Work& work : {works[0], works[2]}) {
         Prepared game(work);
         files::interfere([&](files::Step, const files::Path& path) {
             return std::make_error_code(files::path_inside(game.root, path) ? std::errc::permission_denied : std::errc());
@@ -133,7 +133,7 @@ TEST_CASE("where nobody may write to a game, no backup stays for ever") {
 }
 
 TEST_CASE("wherever the launcher is killed, no original is lost and the same button finishes the work") {
-    for (const WorkProgress& work : works) {
+    for (const Work& work : works) {
         CAPTURE(work.command);
         int kills = 0;
         for (bool killed = true; killed; ++kills) {
@@ -148,7 +148,7 @@ TEST_CASE("wherever the launcher is killed, no original is lost and the same but
 }
 
 TEST_CASE("wherever the launcher is killed, the way back leaves nothing behind") {
-    for (const WorkProgress& work : works) {
+    for (const Work& work : works) {
         if (work.way_back.empty()) continue;
         for (int kills = 1;; ++kills) {
             CAPTURE(kills);
@@ -164,7 +164,7 @@ TEST_CASE("wherever the launcher is killed, the way back leaves nothing behind")
 }
 
 TEST_CASE("on a full disk each file is the old or the new one") {
-    for (const WorkProgress& work : works) {
+    for (const Work& work : works) {
         CAPTURE(work.command);
         Prepared done(work);
         const auto before = done.now();
@@ -189,12 +189,12 @@ TEST_CASE("on a full disk each file is the old or the new one") {
 }
 
 TEST_CASE("what could cost an original is refused before any file of the game changes") {
-    struct Case { const WorkProgress& work; std::function<void(const EnhancedGame&)> spoil; const char* refusal; };
+    struct Case { const Work& work; std::function<void(const EnhancedGame&)> spoil; const char* refusal; };
     const auto list = [](auto name) { return [=](auto& game) { write_text(game.backups / "boats" / name, "{"); }; };
     const auto backup = [](auto name) {
         return [=](auto& game) { write_text(game.backups / "boats" / name, "other"); };
     };
-    const WorkProgress again{upgrade, {}, {upgrade}}, apply_again{apply, {}, {apply}};
+    const Work again{upgrade, {}, {upgrade}}, apply_again{apply, {}, {apply}};
     const Case cases[] = {
         {again, backup("orig_001_sl.common.dll"), "Existing factory backup checksum did not match; upgrade aborted."},
         {again, list("manifest.json"),

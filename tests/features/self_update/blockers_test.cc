@@ -28,7 +28,8 @@ TEST_CASE("a restart waits for games first, then for their data, for storage and
     CHECK(download(complete) == "");                          // it is over before the launcher has ended
     const storage::BusyGame operation{it.store, **it.store.lock(), "openttd"};
     CHECK(blocker() == "Finish the library storage operation before restarting.");
-    (*it.store.lock())->storage->works[{"openttd", storage::WorkKind::preparation}] = std::make_shared<storage::WorkProgress>();
+    (*it.store.lock())->storage->works[{"openttd", storage::WorkKind::preparation}] =
+        std::make_shared<storage::WorkProgress>();
     CHECK(blocker() == "Finish or cancel original-data preparation before restarting.");
     (*it.store.lock())->launch->games["openttd"];
     CHECK(blocker() == "Close tracked games before restarting to update.");
