@@ -18,7 +18,7 @@
 #include "downloads/update_checks.h"
 #include "downloads/worker.h"
 #include "engines/openmw/registry.h"
-#include "enhancer/turn.h"
+#include "enhancer/one_at_a_time.h"
 #include "launch/original_data.h"
 #include "launch/shortcut_requests.h"
 #include "launch/state.h"
@@ -185,7 +185,7 @@ private:
     platform::Vault vault;
     account::Connection connection;
     account::Account account;                                 // whoever asks the service may need a new session from it
-    enhancer::Turn enhancer_work{Rank::feature, "Library busy."};
+    enhancer::OneAtATime enhancer_work{Rank::feature, "Library busy."};
     charts::Cache charts;
     media::State media{store, client};
     media::Schemes media_schemes{shell, media, store, client};

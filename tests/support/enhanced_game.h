@@ -1,9 +1,9 @@
 #pragma once
 #include "base/digest.h"
+#include "enhancer/one_at_a_time.h"
 #include "enhancer/pack.h"
 #include "enhancer/sdk.h"
 #include "enhancer/streamline.h"
-#include "enhancer/turn.h"
 #include "library/document.h"
 #include "library/launch_target.h"
 #include "store/state_files.h"
@@ -58,7 +58,7 @@ struct EnhancedGame : Profile {
                            {"sl.common.dll", x64_library("new runtime")},
                            {"nvngx_dlss.dll", x64_library("new resolution")}};
     LaidSdk laid_sdk{sdk};
-    enhancer::Turn work{Rank::feature, "Library busy."};
+    enhancer::OneAtATime work{Rank::feature, "Library busy."};
     Desktop desktop;
 
     EnhancedGame() {

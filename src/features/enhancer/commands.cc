@@ -1,10 +1,10 @@
 #include "enhancer/deployment.h"
+#include "enhancer/one_at_a_time.h"
 #include "enhancer/pack.h"
 #include "enhancer/scan.h"
 #include "enhancer/sdk.h"
 #include "enhancer/settings.h"
 #include "enhancer/streamline.h"
-#include "enhancer/turn.h"
 #include "enhancer/upgrade.h"
 #include "library/document.h"
 #include "preferences/online.h"
@@ -33,13 +33,13 @@ Result<ScanReport> report_on(Store& store, const Sdk& sdk, const Subject& game, 
     return report;
 }
 
-Result<ScanReport> inspect(Store& store, Turn& work, Sdk& sdk, std::stop_token stop, string game) {
+Result<ScanReport> inspect(Store& store, OneAtATime& work, Sdk& sdk, std::stop_token stop, string game) {
     const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game, library::add_or_install_first));
     const auto working = TRY(work.lock());
     return report_on(store, sdk, subject, std::move(stop));
 }
 
-Result<ScanReport> save_auto_upscale(Store& store, Turn& work, Sdk& sdk, std::stop_token stop, string game,
+Result<ScanReport> save_auto_upscale(Store& store, OneAtATime& work, Sdk& sdk, std::stop_token stop, string game,
                                      bool enabled, optional<QualityPreset> preset, optional<std::uint8_t> sharpness) {
     auto core = TRY(store.lock());
     const Subject subject = TRY(find_subject(*core, sdk, game, library::add_or_install_first));
@@ -49,7 +49,7 @@ Result<ScanReport> save_auto_upscale(Store& store, Turn& work, Sdk& sdk, std::st
     return report_on(store, sdk, subject, std::move(stop));
 }
 
-Result<ScanReport> save_tuning(Store& store, Turn& work, Sdk& sdk, std::stop_token stop, string game,
+Result<ScanReport> save_tuning(Store& store, OneAtATime& work, Sdk& sdk, std::stop_token stop, string game,
                                Tuning tuning) {
     const Subject subject = TRY(find_subject(*TRY(store.lock()), sdk, game));
     const auto working = TRY(work.lock());
@@ -59,7 +59,7 @@ Result<ScanReport> save_tuning(Store& store, Turn& work, Sdk& sdk, std::stop_tok
 
 // For what changes a game's files: nobody plays or moves it meanwhile.
 template <auto change>
-Result<ScanReport> when_idle(Store& store, Turn& work, Sdk& sdk, std::stop_token ending, string game) {
+Result<ScanReport> when_idle(Store& store, OneAtATime& work, Sdk& sdk, std::stop_token ending, string game) {
     const auto operation = TRY(BusyGame::begin(store, game, std::move(ending)));
     const Subject subject = TRY(find_subject(*TRY(storage::lock_when_not_played(store, game)), sdk, game));
     const auto working = TRY(work.lock());
@@ -67,7 +67,7 @@ Result<ScanReport> when_idle(Store& store, Turn& work, Sdk& sdk, std::stop_token
     return report_on(store, sdk, subject, operation->stop);
 }
 
-Result<ScanReport> bring_newer(Store& store, Turn& work, Sdk& sdk, std::stop_token stop, const string& game) {
+Result<ScanReport> bring_newer(Store& store, OneAtATime& work, Sdk& sdk, std::stop_token stop, const string& game) {
     TRY(find_subject(*TRY(store.lock()), sdk, game));
     if (!read_streamline_receipt(sdk.folder())) {
         TRY(ensure_online(store, "Enable online features in Settings once so Tolvu can download and SHA-256-verify "
@@ -81,7 +81,7 @@ Result<ScanReport> bring_newer(Store& store, Turn& work, Sdk& sdk, std::stop_tok
 }
 
 // The libraries may have to be fetched first, which takes its time.
-Result<ScanReport> upgrade(shell::Shell& shell, Store& store, Turn& work, Sdk& sdk, std::stop_token ending,
+Result<ScanReport> upgrade(shell::Shell& shell, Store& store, OneAtATime& work, Sdk& sdk, std::stop_token ending,
                            string game) {
     const auto told = TRY(storage::GameWork::begin(store, shell, storage::WorkKind::libraries, game, std::move(ending)));
     auto report = bring_newer(store, work, sdk, told->progress().cancel.get_token(), game);
@@ -90,7 +90,7 @@ Result<ScanReport> upgrade(shell::Shell& shell, Store& store, Turn& work, Sdk& s
     return report;
 }
 
-Result<optional<ScanReport>> bring_pack(shell::Shell& shell, Store& store, Turn& work, Sdk& sdk,
+Result<optional<ScanReport>> bring_pack(shell::Shell& shell, Store& store, OneAtATime& work, Sdk& sdk,
                                         std::stop_token stop, string game, optional<bool> pick_folder) {
     using enum shell::FileDialog::Kind;
     shell::FileDialog dialog{.title = "Choose local Experimental DLSS 5 / OptiScaler pack (.zip or .dll)",

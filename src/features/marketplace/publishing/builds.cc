@@ -60,35 +60,35 @@ Result<> put_package(const uploads::Sending& sending, const Place& place, const 
 }
 
 // Does the work for the account that called, while no other build file is worked on.
-template <class F> auto BuildUploads::alone(F&& work) -> std::invoke_result_t<F, Turn&> {
+template <class F> auto BuildUploads::alone(F&& work) -> std::invoke_result_t<F, Errand&> {
     const auto caller = TRY(account::community_caller(store));
     if (!caller.token) return std::unexpected(account_changed_listing_error());
     std::stop_source stop;
     auto now = TRY(workspace.lock());
-    if (now->turn) return fail("Wait for the current build file action to finish.");
-    now->turn = stop;
+    if (now->ongoing) return fail("Wait for the current build file action to finish.");
+    now->ongoing = stop;
     now.release();
     struct End {
         Guarded<Workspace>& workspace;
-        ~End() { if (auto now = workspace.lock()) (*now)->turn.reset(); }
+        ~End() { if (auto now = workspace.lock()) (*now)->ongoing.reset(); }
     } end{workspace};
-    Turn mine{caller, stop.get_token()};
+    Errand mine{caller, stop.get_token()};
     return work(mine);
 }
 
-uploads::Check BuildUploads::may_go_on(const Turn& turn) {
+uploads::Check BuildUploads::may_go_on(const Errand& errand) {
     return [&]() -> Result<> {
-        if (turn.stop.stop_requested())
+        if (errand.stop.stop_requested())
             return refuse_upload("upload_cancelled", "Build transfer cancelled. The reservation is still available.");
-        return account::ensure_signed_in(*TRY(store.lock()), turn.caller);
+        return account::ensure_signed_in(*TRY(store.lock()), errand.caller);
     };
 }
 
 // Whether the listing still is what the page shows, and takes a build.
-Result<> BuildUploads::check_listing(Turn& turn, const ListingTarget& target) {
+Result<> BuildUploads::check_listing(Errand& errand, const ListingTarget& target) {
     json::Object data{{"listingId", target.listing_id}};
     if (target.format) data["format"] = *target.format;
-    const auto answer = TRY(service::call_community_area(client, store, account::marketplace, turn.caller, "builds",
+    const auto answer = TRY(service::call_community_area(client, store, account::marketplace, errand.caller, "builds",
                                                            std::move(data)));
     if (!answer.has("accountKey", target.account_key) || !answer.has("connected", true) ||
         answer.has("needsCommunityGrant", true))
@@ -108,15 +108,15 @@ Result<> BuildUploads::check_listing(Turn& turn, const ListingTarget& target) {
 
 Result<std::optional<uploads::SelectionView>> BuildUploads::choose(const ListingTarget& target) {
     if (!target.is_valid()) return fail("Check the current listing before choosing a ZIP.");
-    return alone([&](Turn& turn) -> Result<std::optional<uploads::SelectionView>> {
-        TRY(check_listing(turn, target));
+    return alone([&](Errand& errand) -> Result<std::optional<uploads::SelectionView>> {
+        TRY(check_listing(errand, target));
         const auto path = TRY(pick_package(shell, target.format.has_value()));
         if (!path) return std::nullopt;
-        auto package = TRY(uploads::inspect_zip_package(*path, folder, may_go_on(turn)));
-        TRY(check_listing(turn, target));                     // reading the file may have taken a while
+        auto package = TRY(uploads::inspect_zip_package(*path, folder, may_go_on(errand)));
+        TRY(check_listing(errand, target));                   // reading the file may have taken a while
 
         uploads::SelectionView view{package.id, package.info, {}};
-        auto selection = std::make_shared<const Selection>(target, turn.caller.identity, std::move(package));
+        auto selection = std::make_shared<const Selection>(target, errand.caller.identity, std::move(package));
         TRY(workspace.lock())->selection = std::move(selection);
         return view;
     });
@@ -125,27 +125,27 @@ Result<std::optional<uploads::SelectionView>> BuildUploads::choose(const Listing
 Result<> BuildUploads::send(const ListingTarget& target, const std::string& build_id, const std::string& selection_id) {
     if (!target.is_valid() || !is_canonical_uuid(build_id) || !is_canonical_uuid(selection_id))
         return fail("Choose the current build reservation and ZIP.");
-    return alone([&](Turn& turn) -> Result<> {
+    return alone([&](Errand& errand) -> Result<> {
         const auto selection = TRY(workspace.read([](const Workspace& now) { return now.selection; }));
         if (!selection || selection->package.id != selection_id || selection->target != target ||
-            selection->owner != turn.caller.identity)
+            selection->owner != errand.caller.identity)
             return refuse_upload("build_selection_changed",
                                  "Reselect the original package for this listing and account.");
-        return transfer(turn, *selection, build_id);
+        return transfer(errand, *selection, build_id);
     });
 }
 
-Result<> BuildUploads::transfer(Turn& turn, const Selection& selection, const std::string& build_id) {
-    const auto check = may_go_on(turn);
+Result<> BuildUploads::transfer(Errand& errand, const Selection& selection, const std::string& build_id) {
+    const auto check = may_go_on(errand);
     TRY(check());
     auto data = json::free(selection.target);
     std::get<json::Object>(data)["buildId"] = build_id;
-    const auto reservation = account::for_same_caller(store, turn.caller, account_changed_listing_error, [&] {
+    const auto reservation = account::for_same_caller(store, errand.caller, account_changed_listing_error, [&] {
         return service::send_community_request(client, account::marketplace_packages,
                                                  {.action = "build-upload-token",
                                                   .data = data,
-                                                  .session = turn.caller.token,
-                                                  .stop = turn.stop});
+                                                  .session = errand.caller.token,
+                                                  .stop = errand.stop});
     });
     TRY(check());                                             // says best why it ended
     const json::Value answer = TRY(reservation);
@@ -165,7 +165,7 @@ Result<> BuildUploads::transfer(Turn& turn, const Selection& selection, const st
             json::Object{{"buildId", build_id}, {"bytesSent", sent}, {"selectionId", selection.package.id}};
         shell.emit("marketplace-build-upload-progress", json::compact(progress), shell::main_window.label);
     };
-    const auto sent = put_package({client, check, tell, turn.stop}, place, blob, selection.package.copy);
+    const auto sent = put_package({client, check, tell, errand.stop}, place, blob, selection.package.copy);
     TRY(check());
     if (sent) return {};
     return refuse_upload("upload_unconfirmed",
@@ -175,14 +175,14 @@ Result<> BuildUploads::transfer(Turn& turn, const Selection& selection, const st
 Result<> BuildUploads::release(const std::string& selection_id, bool keeps_selection) {
     auto now = TRY(workspace.lock());
     if (!now->selection || now->selection->package.id != selection_id) return {};
-    if (now->turn) now->turn->request_stop();
+    if (now->ongoing) now->ongoing->request_stop();
     if (!keeps_selection) now->selection.reset();
     return {};
 }
 
 Result<Guarded<BuildUploads::Workspace>::Locked> BuildUploads::hold_for_restart() {
     auto now = TRY(workspace.lock());
-    if (now->turn) return fail("Finish or cancel the Marketplace build upload before restarting.");
+    if (now->ongoing) return fail("Finish or cancel the Marketplace build upload before restarting.");
     return now;
 }
 

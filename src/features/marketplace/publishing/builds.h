@@ -12,7 +12,7 @@ class BuildUploads {
     struct Selection { ListingTarget target; std::uint64_t owner; uploads::ZipPackage package; };
     struct Workspace {
         std::shared_ptr<const Selection> selection;
-        std::optional<std::stop_source> turn;                 // a package is chosen or sent: one at a time
+        std::optional<std::stop_source> ongoing;              // a package is chosen or sent: one at a time
     };
 
 public:
@@ -32,11 +32,11 @@ public:
     Result<Guarded<Workspace>::Locked> hold_for_restart();
 
 private:
-    struct Turn { account::Caller caller; std::stop_token stop; };
-    template <class F> auto alone(F&& work) -> std::invoke_result_t<F, Turn&>;
-    uploads::Check may_go_on(const Turn& turn);
-    Result<> check_listing(Turn& turn, const ListingTarget& target);
-    Result<> transfer(Turn& turn, const Selection& selection, const std::string& build_id);
+    struct Errand { account::Caller caller; std::stop_token stop; };
+    template <class F> auto alone(F&& work) -> std::invoke_result_t<F, Errand&>;
+    uploads::Check may_go_on(const Errand& errand);
+    Result<> check_listing(Errand& errand, const ListingTarget& target);
+    Result<> transfer(Errand& errand, const Selection& selection, const std::string& build_id);
 
     Store& store;
     net::Client& client;

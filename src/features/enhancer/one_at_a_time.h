@@ -5,6 +5,6 @@ namespace enhancer {
 
 // Held while the enhancer looks through a game's files, changes them, or takes in a pack: one thing at a time, without
 // the library lock.
-using Turn = Guarded<std::monostate>;
+using OneAtATime = Guarded<std::monostate>;
 
 }
