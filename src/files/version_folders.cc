@@ -1,11 +1,15 @@
 #include "files/version_folders.h"
 #include "files/guards.h"
+#include "files/known_paths.h"
 
 namespace files {
 
 VersionFolders version_folders(const Path& old_program, const Path& next_program) {
     VersionFolders folders{old_program.parent_path(), next_program.parent_path()};
-    while (folders.old.has_filename() && folders.old.filename() == folders.next.filename())
+    const auto end_alike = [&] {
+        return is_same_path(folders.old.filename().native(), folders.next.filename().native());
+    };
+    while (folders.old.has_filename() && end_alike())
         folders = {folders.old.parent_path(), folders.next.parent_path()};
     return folders;
 }

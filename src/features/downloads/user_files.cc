@@ -6,6 +6,7 @@
 #include "files/installed_files.h"
 #include "files/known_paths.h"
 #include "files/version_folders.h"
+#include "files/whole_folders.h"
 #include "mod_folder/own_files.h"
 #include "mod_folder/pack_slot.h"
 #include <algorithm>
@@ -89,40 +90,15 @@ files::VersionFolders folders_of(const GameFiles& old, const GameFiles& next) {
     return program.empty() ? files::VersionFolders() : files::version_folders(program, program_in(next));
 }
 
-// The folders in which the player has something by now, but for the program's and those above it: everybody has files
-// there.
-class OwnFolders {
-public:
-    OwnFolders(const std::map<Path, Found>& files, const GameFiles& next) : program(program_in(next).parent_path()) {
-        for (auto& [target, file] : files)
-            if (const Path folder = target.parent_path(); !is_shared(folder)) folders.insert(folder);
-    }
-
-    // Whether it would come into one of them, or they lie in its own.
-    bool has(const Path& target) const {
-        const Path own = target.parent_path();
-        if (is_shared(own)) return false;
-        const auto below = folders.lower_bound(own);
-        if (below != folders.end() && files::path_inside(own, *below)) return true;
-        for (Path folder = own; !is_shared(folder); folder = folder.parent_path())
-            if (folders.contains(folder)) return true;
-        return false;
-    }
-
-private:
-    bool is_shared(const Path& folder) const { return files::path_inside(folder, program).has_value(); }
-
-    Path program;
-    std::set<Path> folders;
-};
-
 // An old version whose files are looked at, and the next one.
 struct Step {
     Step(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, const Selection& selection)
         : old(old), next(next), is_first(selection.from.empty()),
           folders(folders_of(old, next)), names(names), brought(old.files) {
         for (const OwnedFile& file : old.files) packaged[brought.spelled(file.path)] = &file;
-        if (old.keeps_apart) own_folders.emplace(selection.files, next);
+        if (!old.keeps_apart) return;
+        own_folders.emplace(program_in(next));
+        for (auto& [target, file] : selection.files) own_folders->add(target);
     }
 
     // The file as its package brought it. A game may have written it anew in another spelling.
@@ -143,7 +119,7 @@ struct Step {
     const files::KnownPaths& names;                           // in the next version
     const files::KnownPaths brought;
     std::map<std::string, const OwnedFile*> packaged;
-    std::optional<OwnFolders> own_folders;
+    std::optional<files::WholeFolders> own_folders;           // in which the player has something by now
 };
 
 enum class Whose {
@@ -185,7 +161,7 @@ Path place_of(const Step& step, const std::string& path, const std::string& name
 
 // Whether the next version's own file stays there, or what the player has there is another whole.
 bool is_taken(const Step& step, const Path& target, const Found& file, Whose whose) {
-    if (step.own_folders && step.own_folders->has(target)) return true;
+    if (step.own_folders && step.own_folders->have(target)) return true;
     if (whose == Whose::settings) return false;
     const files::Kind kind = files::kind_of(step.next.root / target);
     if (kind == files::Kind::missing) return false;

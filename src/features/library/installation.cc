@@ -59,13 +59,26 @@ std::vector<InstalledVersion> take_forgotten(std::vector<InstalledVersion>& earl
     return forgotten;
 }
 
+// Earlier launchers remembered of a version that was moved only its own folder.
+void add_folders_of_moved(files::RelocatedRoots& roots, const InstalledVersion& moved) {
+    for (auto& [old, present] : files::RelocatedRoots(roots)) {
+        const std::string inside = old + '/';
+        const auto next = roots.lower_bound(inside);
+        if (present != moved.root || (next != roots.end() && next->first.starts_with(inside))) continue;
+        roots.merge(folders_of_next({.root = old, .executable = old / program_in(moved)}, moved));
+    }
+}
+
 // What names the version that was played so far, or an earlier copy of the one that is played now, means the latter from
 // now on: the player's files went there. A working folder is there even if it was empty.
 Result<> follow_played_version(Entry& entry, const InstalledVersion* replaced,
                                std::span<const InstalledVersion> earlier) {
     const InstalledVersion& current = installation(entry)->current;
     files::RelocatedRoots folders;
-    if (replaced) folders = folders_of_next(*replaced, current);
+    if (replaced) {
+        add_folders_of_moved(entry.relocated_roots, *replaced);
+        folders = folders_of_next(*replaced, current);
+    }
     for (auto& version : earlier)
         if (is_same_version(version, current)) folders.merge(folders_of_next(version, current));
     const auto folder = entry.now.working_directory;

@@ -44,15 +44,18 @@ std::string rebase_value(const std::string& value, const files::RelocatedRoots& 
 }
 
 files::RelocatedRoots folders_of_next(const InstalledVersion& old, const InstalledVersion& next) {
-    const auto folders = files::version_folders(program_in(old), program_in(next));
+    const Path old_program = program_in(old), next_program = program_in(next);
+    if (old_program.empty() || next_program.empty()) return {{old.root, next.root}};
+    const auto folders = files::version_folders(old_program, next_program);
     const auto in = [](const Path& root, const Path& folder) { return folder.empty() ? root : root / folder; };
     files::RelocatedRoots roots;
-    Path folder = program_in(old);
-    do {                                                      // each on the way, as any may change its name some day
+    Path folder = old_program.parent_path(), there = next_program.parent_path();
+    while (true) {                                            // each on the way, as any may change its name some day
+        roots[in(old.root, folder)] = in(next.root, there);
+        if (folder.empty()) return roots;
         folder = folder.parent_path();
-        roots[in(old.root, folder)] = in(next.root, files::place_in_next(folders, folder));
-    } while (!folder.empty());
-    return roots;
+        there = files::path_inside(folders.old, folder) ? there.parent_path() : folder;
+    }
 }
 
 void follow_files(Entry& entry, files::RelocatedRoots new_folders) {
@@ -66,6 +69,12 @@ void follow_files(Entry& entry, files::RelocatedRoots new_folders) {
 
 void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
     const Relocation relocation{new_folders};
+    files::RelocatedRoots all_folders = new_folders;          // the next version may call some of them otherwise
+    for (const InstalledVersion* version : recorded_versions(entry)) {
+        InstalledVersion moved = *version;
+        relocation(moved);
+        if (moved.root != version->root) all_folders.merge(folders_of_next(*version, moved));
+    }
     relocation.programs(entry.now);
     if (entry.other) {
         relocation.programs(*entry.other);
@@ -73,7 +82,7 @@ void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
     }
     if (entry.testing) relocation(entry.testing->version);
     std::ranges::for_each(entry.left_by_repairs, relocation);
-    follow_files(entry, new_folders);
+    follow_files(entry, std::move(all_folders));
 }
 
 void move_versions(UninstalledGame& game, const files::RelocatedRoots& new_folders) {

@@ -118,7 +118,8 @@ std::vector<Path> left_by_moves(const Core& core, const string& game, const std:
     std::vector<Path> folders;
     for (auto& library : libraries) {
         const Path folder = library.path / game;
-        if (library.available && files::kind_of(folder) == files::Kind::folder && who_needs(core, folder) == Need::none)
+        if (library.available && files::kind_of(folder) == files::Kind::folder &&
+            who_needs(core, folder) == Need::none && !has_leftovers(core, folder))
             folders.push_back(folder);
     }
     return folders;

@@ -6,6 +6,7 @@
 #include "files/installed_files.h"
 #include "files/look.h"
 #include "files/version_folders.h"
+#include "files/whole_folders.h"
 #include "library/document.h"
 #include "library/installation.h"
 #include "mod_folder/own_files.h"
@@ -98,30 +99,41 @@ void remove_own_files(const Path& root) {
     for (auto& path : own) (void)files::remove(path);
 }
 
-struct Today { Path root, program; };                        // the program below the root
+// The program lies below the root.
+struct Today { Path root, program; std::uint64_t restored_at = 0; };
 
 // The version that is played today, when it lies beside the given one.
 std::optional<Today> successor_of(const Core& core, const Path& version) {
     const auto* installed = core.library->installation(version.parent_path().filename().native());
     if (!installed || installed->current.root.parent_path() != version.parent_path()) return std::nullopt;
-    return Today{installed->current.root, program_in(installed->current)};
+    const library::InstalledVersion& current = installed->current;
+    return Today{current.root, program_in(current), current.restored_at};
 }
 
-// What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes.
-// False when it was stopped.
-bool remove_second_copies(const Path& root, const Path& program, const Today& today, const files::GoOn& go_on) {
+// What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes. But
+// of what he had before he restored a backup a folder goes only as a whole: he may want the newer world back. False when
+// it was stopped.
+bool remove_second_copies(const Path& root, const Leftover& old, const Today& today, const files::GoOn& go_on) {
     const auto left = files::scan_installed_files(root, go_on, files::Names::any);
     if (!left) return false;
-    const auto folders = program.empty() ? files::VersionFolders() : files::version_folders(program, today.program);
+    const auto folders = old.program.empty() ? files::VersionFolders()
+                                             : files::version_folders(old.program, today.program);
+    struct Copy {
+        Path mine, his;
+        std::optional<files::Look> my_look = files::look_of(mine), his_look = files::look_of(his);
+        bool is_as_before() const { return files::look_of(mine) == my_look && files::look_of(his) == his_look; }
+    };
+    std::map<Path, Copy> twice;                               // by the file's place in the old version
+    files::WholeFolders staying(old.program.empty() ? today.program : old.program);
     for (const files::InstalledFile& file : left->files) {
-        const Path mine = root / file.path, his = today.root / files::place_in_next(folders, file.path);
-        const auto look = [&] { return std::pair(files::look_of(mine), files::look_of(his)); };
-        const auto before = look();
-        if (!before.second || before.second->size != file.bytes || files::leads_through_link(his)) continue;
-        const auto digest = files::sha256_file(mine, go_on);
-        const bool is_same = digest && digest == files::sha256_file(his, go_on);
-        if (is_same && look() == before) (void)files::remove(mine);
+        const Copy copy{root / file.path, today.root / files::place_in_next(folders, file.path)};
+        const bool may_be = copy.his_look && copy.his_look->size == file.bytes && !files::leads_through_link(copy.his);
+        const auto digest = may_be ? files::sha256_file(copy.mine, go_on) : fail("");
+        if (digest && digest == files::sha256_file(copy.his, go_on)) twice.emplace(file.path, copy);
+        else if (old.restored_at < today.restored_at) staying.add(file.path);
     }
+    for (auto& [place, copy] : twice)
+        if (!staying.have(place) && copy.is_as_before()) (void)files::remove(copy.mine);
     return go_on(0).has_value();
 }
 
@@ -187,10 +199,9 @@ bool finish_original(const Clearing& work, Store::Locked core) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
         if (today) {
             const auto is_in_use = is_named_in_settings(root, today->root, work.go_on);
-            if (!is_in_use) return false;
-            if (*is_in_use) return true;                      // with its folders, for the game may save there yet
+            if (!is_in_use || *is_in_use) return false;       // the game may save there, until it forgets that folder
             if (!remove_installed_mods(root, work.go_on)) return false;
-            if (!remove_second_copies(root, work.item.program, *today, work.go_on)) return false;
+            if (!remove_second_copies(root, work.item, *today, work.go_on)) return false;
         }
         remove_own_files(root);
         remove_empty_folders(root);

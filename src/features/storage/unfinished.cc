@@ -12,6 +12,7 @@ constinit const json::Record Leftover::table = {"Leftover", json::lenient, {
     json::required("kind", &Leftover::kind),
     json::defaulted("files", &Leftover::files).unless_empty(),
     json::defaulted("program", &Leftover::program).unless_empty(),
+    json::defaulted("restoredAt", &Leftover::restored_at).unless_empty(),
     json::required("listedAt", &Leftover::listed_at)}};
 
 constinit const json::Record LeftoverDocument::table = {"LeftoverDocument", json::lenient, {
@@ -43,7 +44,10 @@ void strike_off(const std::shared_ptr<Guarded<LeftoverList>>& list, const Leftov
 }
 
 Leftover given_up(library::InstalledVersion version) {
-    return {.kind = Kind::original, .files = std::move(version.files), .program = program_in(version)};
+    return {.kind = Kind::original,
+            .files = std::move(version.files),
+            .program = program_in(version),
+            .restored_at = version.restored_at};
 }
 
 std::shared_ptr<Guarded<LeftoverList>> load_leftovers(const Path& data_folder) {
@@ -78,6 +82,16 @@ bool is_unfinished_version(Store& store, const Path& folder) {
     const Leftovers& items = (*listed)->stored->items;
     const auto found = items.find(folder);
     return found != items.end() && found->second.kind == Kind::version;
+}
+
+bool has_leftovers(const Core& core, const Path& folder) {
+    const auto& list = core.storage->leftovers;
+    if (!list) return false;
+    const auto listed = list->lock();
+    if (!listed) return true;
+    const Leftovers& items = (*listed)->stored->items;
+    const auto first = items.lower_bound(folder / "");
+    return first != items.end() && files::path_inside(folder, first->first);
 }
 
 Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next) {

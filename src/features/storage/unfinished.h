@@ -39,6 +39,7 @@ struct Leftover {
     Kind kind = Kind::scratch;
     std::vector<files::OwnedFile> files = {};                 // of an original: what its package brought
     Path program = {};                                        // of an original, below its folder, where that is known
+    std::uint64_t restored_at = 0;                            // of an original: see `InstalledVersion`
     std::uint64_t listed_at = 0;                              // Unix ms
     static const json::Record table;
 };
@@ -63,6 +64,9 @@ void follow_moved_folder(const std::shared_ptr<Guarded<LeftoverList>>& list, con
 
 // Whether it is a whole copy of a game that never came to count. It goes sooner or later.
 bool is_unfinished_version(Store& store, const Path& folder);
+
+// Whether something in the folder still has to go, if only once its game names it no more.
+bool has_leftovers(const Core& core, const Path& folder);
 
 // What must not stay when the next version's activation is broken off: its folder until the library has it, and what
 // the package brought of those that the library forgets for it.

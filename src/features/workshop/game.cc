@@ -1,6 +1,7 @@
 #include "workshop/game.h"
 #include "catalogue/mod_adapters.h"
 #include "files/guards.h"
+#include "files/version_folders.h"
 #include "library/document.h"
 #include "mod_folder/mods_folder.h"
 #include "platform/runner.h"
@@ -58,11 +59,15 @@ Result<std::vector<Path>> retained_mods_folders(Store& store) {
     const auto* entry = core->library->find(game_id);
     std::vector<Path> folders;
     if (!game || !entry->now.managed) return folders;
+    const auto& [current, previous] = *entry->now.managed;
     files::Failure failure;
-    const Path root = std::filesystem::canonical(entry->now.managed->current.root, failure);
+    const Path root = std::filesystem::canonical(current.root, failure);
     const auto inside = files::path_inside(root, game->mods);
     if (failure || !inside) return folders;                   // all versions share one
-    for (auto& version : entry->now.managed->previous) folders.push_back(version.root / *inside);
+    for (auto& version : previous) {
+        const auto alike = files::version_folders(program_in(current), program_in(version));
+        folders.push_back(version.root / files::place_in_next(alike, *inside));
+    }
     return folders;
 }
 

@@ -119,6 +119,17 @@ TEST_CASE("what names the played version's folder follows updates and the way ba
     follows(3);
 }
 
+TEST_CASE("what names a folder from before a move is found in the next version, also if an earlier launcher moved it") {
+    Installed library;
+    CHECK(library.install(1) == "");
+    Entry entry = library.entry();
+    entry.relocated_roots = {{"/old/release-1", library.version(1).root}};
+    CHECK(put_library_entry(*library.state, entry));
+    CHECK(library.install(2) == "");
+    CHECK(files::rebase_relocated_path(library.entry().relocated_roots, "/old/release-1/Game-1/saves") ==
+          library.version(2).root / "Game-2/saves");
+}
+
 TEST_CASE("a rollback starts the newest other version, if its program is as it was installed") {
     Installed library;
     CHECK(library.roll_back() == "This game is not installed.");

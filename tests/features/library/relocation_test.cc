@@ -51,6 +51,19 @@ TEST_CASE("everything that an entry says of a moved version follows it") {
     CHECK(relocate(entry, {{old, now}}).error().text == "The original installation is unavailable.");
 }
 
+TEST_CASE("what was named before a move is found in the next version, whose folder bears another number") {
+    const auto version = [](const std::string& root, const std::string& folder) {
+        return InstalledVersion{.root = root, .executable = root + '/' + folder + "/bin/boats.exe"};
+    };
+    Entry entry{.game_id = "boats", .now = {.managed = ManagedInstallation{version("/old/release-1", "boats-1"), {}}}};
+    move_versions(entry, {{"/old/release-1", "/new/release-1"}});
+    follow_files(entry, folders_of_next(entry.now.managed->current, version("/new/release-2", "boats-2")));
+    for (auto [named, present] : {std::pair("/old/release-1/boats-1/saves", "/new/release-2/boats-2/saves"),
+                                  std::pair("/new/release-1/boats-1/saves", "/new/release-2/boats-2/saves"),
+                                  std::pair("/old/release-1/saves", "/new/release-2/saves")})
+        CHECK(files::rebase_relocated_path(entry.relocated_roots, named) == present);
+}
+
 TEST_CASE("path arguments follow a game that was moved") {
     const files::RelocatedRoots roots = {{"/games/old", "/games/new"}};
     for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"),

@@ -240,9 +240,12 @@ TEST_CASE("a version whose folder the game still names keeps what the player has
         write_file(player.path / file, text);
         player.list(left.root, Kind::original, left.files);
         player.remember(today);
-        CHECK(player.start() == 0);
+        CHECK(player.start() == is_named);
         CHECK_FALSE(std::filesystem::exists(left.executable));
         for (auto name : {"saves/1.sav", "screenshots"}) CHECK(std::filesystem::exists(left.root / name) == is_named);
+        std::filesystem::remove(player.path / file);          // the game has forgotten it
+        CHECK(player.start() == 0);
+        CHECK_FALSE(std::filesystem::exists(left.root));
     }
     ::unsetenv("WINEPREFIX");
 }
@@ -261,6 +264,21 @@ TEST_CASE("second copies go also where the package's folder bears the version") 
     player.listed.items[left.root] = given_up(left);
     CHECK(player.start() == 0);
     CHECK(names_of_files(left.root) == std::vector<std::string>{"boats-1/mods/changed"});
+}
+
+TEST_CASE("a world from before a restored backup stays whole, and what is the same as today goes") {
+    Killed player;
+    const auto left = install(player.game / "release-1", "1");
+    auto today = install(player.game / "release-2", "2");
+    today.restored_at = 1;
+    for (auto& version : {left, today})
+        for (const char* name : {"world/region1", "mods/large", "1.sav"}) write_file(version.root / name, "same");
+    write_file(left.root / "world/index", "day 9");
+    write_file(today.root / "world/index", "day 1");
+    player.remember(today);
+    player.listed.items[left.root] = given_up(left);
+    CHECK(player.start() == 0);
+    CHECK(names_of_files(left.root) == std::vector<std::string>{"world/index", "world/region1"});
 }
 
 TEST_CASE("a launcher that is killed leaves nothing half done in the player's own folders") {
