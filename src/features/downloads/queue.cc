@@ -80,14 +80,23 @@ Result<> resume_after_start(Job& job) {
     return {};
 }
 
-// What failed is over once the game has a later download: trying both again would only bring an older version back. The
-// website still asks how its own requests ended.
+// Failed, and nobody asks any more how it ended: the website does for a while, of its own requests.
+bool may_be_dropped(const Job& job) { return job.status == Status::failed && !is_recent_remote_job(job); }
+
+// What failed is over once the game has a later download: trying both again would only bring an older version back.
 void cancel_overtaken_jobs(std::vector<Job>& jobs) {
-    for (auto job = jobs.begin(); job != jobs.end(); ++job) {
-        if (job->status != Status::failed || is_recent_remote_job(*job)) continue;
-        if (std::ranges::find(job + 1, jobs.end(), job->game_id, &Job::game_id) != jobs.end())
+    for (auto job = jobs.begin(); job != jobs.end(); ++job)
+        if (may_be_dropped(*job) && std::ranges::find(job + 1, jobs.end(), job->game_id, &Job::game_id) != jobs.end())
             job->status = Status::cancelled;
-    }
+}
+
+// False when there is none.
+bool cancel_oldest_failure(std::vector<Job>& jobs) {
+    Job* oldest = nullptr;
+    for (Job& job : jobs)
+        if (may_be_dropped(job) && (!oldest || job.created_at < oldest->created_at)) oldest = &job;
+    if (oldest) oldest->status = Status::cancelled;
+    return oldest;
 }
 
 // Lets go of finished jobs and of what is too old to matter. False when some of their files could not be removed: those
@@ -201,6 +210,8 @@ Result<std::string> enqueue_download(State& state, Order order) {
         }
         next.jobs.push_back(std::move(job));
         prune_finished_jobs(next, state.data_folder);
+        while (next.jobs.size() > most_jobs && cancel_oldest_failure(next.jobs))
+            prune_finished_jobs(next, state.data_folder);
         if (next.jobs.size() > most_jobs) return fail("The queue is full. Clear completed downloads first.");
         return {};
     }));

@@ -87,19 +87,40 @@ TEST_CASE("finished downloads make room, and take their files along") {
           "! Some download files could not be cleared. Close anything using them and try again.");
     CHECK((*queue).jobs().size() == 1);
     std::filesystem::remove(queue.folder / "downloads" / (other + ".part"));
+}
 
-    (*queue).stored.touch([](Document& now) {
-        now.jobs.resize(60, now.jobs[0]);
-        for (std::size_t i = 0; i < now.jobs.size(); ++i) {
-            now.jobs[i].game_id = fmt::format("game-{}", i);
-            now.jobs[i].status = Status::failed;
-        }
-    });
+TEST_CASE("sixty downloads fill the queue, but the oldest that failed makes way for a new one") {
+    Queue queue;
+    queue.add("dolphin");
+    const auto fill = [&](Status status) {
+        (*queue).stored.touch([&](Document& now) {
+            now.jobs.resize(60, now.jobs[0]);
+            for (std::size_t i = 0; i < now.jobs.size(); ++i) {
+                now.jobs[i].id = fmt::format("download-{}", i);
+                now.jobs[i].game_id = fmt::format("game-{}", i);
+                now.jobs[i].status = status;
+                now.jobs[i].created_at = now_unix_ms() + (i == 7 ? 0 : 1'000);
+            }
+        });
+    };
+    fill(Status::paused);
     CHECK(enqueue_download(*queue, order("retroarch")).error().text ==
           "The queue is full. Clear completed downloads first.");
     (*queue).stored.touch([](Document& now) { now.jobs.back().status = Status::complete; });
     queue.add("retroarch");
     CHECK((*queue).jobs().size() == 60);
+
+    fill(Status::failed);
+    const std::string remote = "download-remote-" + Uuid::random().text();
+    (*queue).stored.touch([&](Document& now) { now.jobs[3].id = remote, now.jobs[3].created_at -= 2'000; });
+    const auto package = job_cache_paths(queue.folder.path, (*queue).jobs()[7]).at(0);
+    std::filesystem::create_directories(package.parent_path());
+    write_text(package, "package");
+    queue.add("retroarch");
+    CHECK((*queue).jobs().size() == 60);
+    CHECK_FALSE((*queue).find("download-7"));
+    CHECK_FALSE(std::filesystem::exists(package));
+    CHECK((*queue).find(remote));                             // the website may ask yet
 }
 
 TEST_CASE("on a full disk a download can be cancelled and cleared, which makes the room") {
