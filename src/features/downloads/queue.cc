@@ -247,9 +247,12 @@ Result<> control_job(State& state, std::string_view id, Action action, bool offl
         if (job->status == Status::complete) return {};
         const auto cancel = [](Job& job) { job.status = Status::cancelled, job.speed = 0; };
         const auto cancelled = change(cancel);
-        if (cancelled || cancelled.error().code != store::not_written || is_running(job->status)) return cancelled;
+        if (cancelled || cancelled.error().code != store::not_written) return cancelled;
         (void)remove_job_cache_files(state.data_folder, *job);          // which may be what fills the disk
-        return change(cancel);
+        if (!is_running(job->status)) return change(cancel);
+        state.stored.touch([&](Document& now) { cancel(*find_job(now, id)); });
+        state.running.request_stop();                         // the worker lets go of the files, and writes it down then
+        return {};
     }
     if (offline) return fail("Enable online features first.", "offline");
     if (job->status != Status::paused && job->status != Status::failed) return {};

@@ -138,6 +138,16 @@ TEST_CASE("on a full disk a download can be cancelled and cleared, which makes t
     CHECK(clear_finished_downloads(*queue));
     files::interfere({});
     CHECK((*queue).jobs().empty());
+
+    const std::string running = queue.add("dolphin");
+    queue.set(running, Status::downloading);
+    files::interfere([&](files::Step step, const files::Path&) {          // as long as the worker has the file open
+        return step == files::Step::write ? std::make_error_code(std::errc::no_space_on_device) : files::Failure();
+    });
+    CHECK(control_job(*queue, running, Action::cancel, false));
+    files::interfere({});
+    CHECK((*queue).find(running)->status == Status::cancelled);
+    CHECK((*queue).running.stop_requested());
 }
 
 TEST_CASE("failed downloads make room once their game has a later one") {
