@@ -83,15 +83,16 @@ Result<std::optional<std::string>> download_pack(const PackSlot& slot, const Pac
     TRY(slot.ensure_room(pack.archive_bytes - std::min(present, pack.archive_bytes)));
     if (!receipt.pending) TRY(slot.announce(pack));
     std::optional<std::string> report;
-    bool is_whole = true;
+    bool is_whole = true, has_earlier_part = true;            // which may have been damaged on this computer
     if (present < pack.archive_bytes) {
         auto download = TRY(PackDownload::open(request, present));
+        has_earlier_part = download.start() > 0;
         is_whole = TRY(receive(download, slot.incoming(), pack));
         report = download.receipt();
     }
     if (!is_whole || !TRY(file_matches_pack(slot.incoming(), pack))) {
         TRY(slot.settle_change());                            // the next download starts anew
-        return not_as_reviewed();
+        return has_earlier_part ? download_pack(slot, request, game) : not_as_reviewed();
     }
     const auto guard = TRY(acquire_workshop_download_guard(request.store, game));
     TRY(slot.mark_ready());

@@ -221,6 +221,25 @@ TEST_CASE("a followed pack that never comes as it was reviewed is not fetched ag
     CHECK(home.subscription().current == next);
 }
 
+TEST_CASE("a pack's download whose first part was damaged on this computer begins anew") {
+    Home home;
+    REQUIRE(home.install(home.publish(1, Sails::archive("plain"))).starts_with("{"));
+    const std::string content = Sails::archive("striped");
+    const Pack pack = home.publish(2, content);
+    home.store_answers(pack, {.body = content, .fault = Reply::Fault::cut_off});
+    const auto look_after = [&](std::chrono::minutes wait) {
+        const ClocksAhead later(wait);
+        REQUIRE(home.look());
+    };
+    look_after(std::chrono::minutes(31));
+    const auto incoming = home.mods / ".tolvu-workshop-v1" / home.listing / "incoming.part";
+    write_text(incoming, std::string(text_in(incoming).size(), '\0'));           // as a power cut leaves it
+    home.service.unscript("GET " + home.address(pack));
+    look_after(std::chrono::minutes(37));
+    CHECK(home.subscription().current == pack);
+    CHECK(pack_in(home.mods) == content);
+}
+
 TEST_CASE("nothing is downloaded while the player's settings pause it, and he is told") {
     Home home;
     const Pack pack = home.publish(1, Sails::archive("striped"));
