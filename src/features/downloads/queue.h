@@ -3,6 +3,7 @@
 #include "base/throttle.h"
 #include "base/workers.h"
 #include "downloads/records.h"
+#include "downloads/refused_offers.h"
 #include "files/files.h"
 #include "storage/neighbours.h"
 #include "store/document.h"
@@ -24,6 +25,7 @@ struct State {
     Throttle throttle = {};                                   // of all downloads, see `speed_limit.h`
     // By game: when Play last waited in vain to hear of a newer release.
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>> unheard = {};
+    RefusedOffers refused = {};                               // of games, mods, packs and the launcher itself
 
     const std::vector<Job>& jobs() const { return stored->jobs; }
     const Job* find(std::string_view id) const;

@@ -1,7 +1,7 @@
 #pragma once
 #include "base/guarded.h"
 #include "core/core.h"
-#include "downloads/refused_offers.h"
+#include "downloads/fetch_offer.h"
 #include "mods/reviewed.h"
 #include "mods/standing.h"
 #include "mods/subscriptions.h"
@@ -19,7 +19,6 @@ struct ChangeLock {
     Guarded<Looks> change{Rank::feature, busy};               // held by whoever makes one; what the schedule last saw
     std::atomic<bool> is_wanted = false;                      // by the player
     Subscriptions subscriptions;
-    downloads::RefusedOffers refused;                         // by the schedule, while it holds `change`
 };
 // Waits for the schedule at most.
 Result<Guarded<Looks>::Locked> take_turn(ChangeLock& lock);
@@ -35,7 +34,7 @@ struct ModChange {
     Registry registry;                                        // as `load_present_registry` answers it
     // Whether the player waits for his turn: then this change makes way.
     const std::atomic<bool>* gives_way = nullptr;
-    downloads::RefusedOffers* refused = nullptr;              // none: the player asks for it
+    downloads::Asker asker = downloads::Asker::player;
 
     Result<> save() { return subscriptions.save(data_folder, registry); }
     Result<> record() { return subscriptions.record(data_folder, registry); }

@@ -1,6 +1,6 @@
 #include "mods/download.h"
 #include "catalogue/mod_adapters.h"
-#include "downloads/refused_offers.h"
+#include "downloads/fetch_offer.h"
 #include "downloads/speed_limit.h"
 #include "downloads/waits.h"
 #include "mod_folder/records.h"

@@ -84,7 +84,7 @@ void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::s
     if (!registry || registry->entries.empty()) return;
     const Reviewed reviewed;
     ModChange change{store,   client,               reviewed,        lock.subscriptions, std::move(stop),
-                     *folder, std::move(*registry), &lock.is_wanted, &lock.refused};
+                     *folder, std::move(*registry), &lock.is_wanted, downloads::Asker::launcher};
 
     if (!follow_games(change, **turn)) return;
     for (bool comes_back = true; comes_back;) {

@@ -1,7 +1,7 @@
 #include "self_update/download.h"
 #include "base/digest.h"
 #include "base/text.h"
-#include "downloads/refused_offers.h"
+#include "downloads/fetch_offer.h"
 #include "json/read.h"
 #include "net/endpoints.h"
 #include "shell/configuration.h"

@@ -3,6 +3,7 @@
 #include "base/turn.h"
 #include "base/version.h"
 #include "community/chat_window.h"
+#include "downloads/fetch_offer.h"
 #include "files/look.h"
 #include "json/read.h"
 #include "marketplace/publishing/builds.h"
@@ -237,7 +238,8 @@ Result<> LauncherUpdates::fetch(Release release, std::uint64_t started, Wanted w
         return download_with_fallback({around.client, update.release, may_go_on, progress}, addresses);
     };
     const std::string offer = update.release.version + ' ' + update.release.signature;
-    update.package = TRY(downloads::fetch_offer(wish == Wanted::by_player ? nullptr : &refused, "", offer, download));
+    const auto asker = wish == Wanted::by_player ? downloads::Asker::player : downloads::Asker::launcher;
+    update.package = TRY(downloads::fetch_offer(around.store, asker, "launcher", offer, download));
     TRY(stage_update(folder, update));
     mark_ready(update);
     return {};

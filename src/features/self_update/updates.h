@@ -1,7 +1,6 @@
 #pragma once
 #include "base/workers.h"
 #include "core/core.h"
-#include "downloads/refused_offers.h"
 #include "net/client.h"
 #include "self_update/records.h"
 #include "self_update/staged.h"
@@ -65,7 +64,6 @@ private:
     const Surroundings around;
     const Path folder;
     Guarded<Status> state{Rank::leaf, "Update state is busy."};
-    downloads::RefusedOffers refused;                         // only the updater's thread asks
     std::atomic<std::uint64_t> generation = 0;                // raised whenever the preferences are saved
     std::atomic<bool> is_busy = false;                        // looking, fetching or installing
     std::atomic<Wanted> wanted = Wanted::nothing;

@@ -150,8 +150,9 @@ Result<Pack> install_pack(const PackSlot& slot, const PackInstall& install) {
         case PackState::missing:
             const auto fetch = [&] { return download_pack(slot, request, install.game); };
             const std::string offer = request.pack.publication_id + request.pack.archive_sha256;
-            if (const auto receipt = TRY(downloads::fetch_offer(install.refused, install.listing_id, offer, fetch)))
-                install.reports.send(request, *receipt);
+            const auto receipt = TRY(downloads::fetch_offer(install.store, install.asker, install.listing_id, offer,
+                                                            fetch));
+            if (receipt) install.reports.send(request, *receipt);
     }
     return activate(slot, install);
 }

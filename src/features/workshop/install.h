@@ -1,5 +1,5 @@
 #pragma once
-#include "downloads/refused_offers.h"
+#include "downloads/fetch_offer.h"
 #include "mod_folder/pack_slot.h"
 #include "net/client.h"
 #include "workshop/download.h"
@@ -32,7 +32,7 @@ struct PackInstall {
     std::optional<std::string> accepted_overlap = {};         // the token that the player was shown
     bool restores = false;                                    // an earlier version
     std::function<Result<>()> before_it_goes_live = {};       // what a kill must not leave out
-    downloads::RefusedOffers* refused = nullptr;              // none: the player asks for it
+    downloads::Asker asker = downloads::Asker::player;
 };
 
 // What the player has stopped did not fail.

@@ -64,7 +64,7 @@ std::expected<WorkshopGame, Status> game_of(const Core& core, const Subscription
 
 // What makes way for the player is still due.
 Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, Reports& reports,
-                downloads::RefusedOffers& refused, const std::stop_token& makes_way, const DueSubscription& due) {
+                const std::stop_token& makes_way, const DueSubscription& due) {
     const std::string& listing_id = due.listing_id;
     auto game = game_of(*TRY(storage::lock_after_brief_work(store, game_id)), due.subscription);
     if (!game) return record_check(state, listing_id, game.error());
@@ -83,7 +83,7 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, R
                                               .stop = operation->stop, .game = std::move(*game),
                                               .listing_id = listing_id,
                                               .plan = std::move(**plan), .restores = restores,
-                                              .refused = &refused});
+                                              .asker = downloads::Asker::launcher});
     if (!installed && makes_way.stop_requested()) return {};
     if (!installed) return record_install_failure(state, store, client, listing_id, installed.error());
     return record_check(state, listing_id, Status::installed, std::move(*installed));
@@ -105,7 +105,7 @@ Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& report
     const auto due = next_due_subscription(*state, may_update);
     if (!due) return {};
     auto done = due->subscription.removing ? finish_removal(*state, store, *due)
-                                           : update(*state, store, client, reports, memory.refused, upkeep->stop, *due);
+                                           : update(*state, store, client, reports, upkeep->stop, *due);
     if (const auto* followed = state->find(due->listing_id); !done && followed)
         memory.rests[due->listing_id].until = followed->next_check_at;
     return done;

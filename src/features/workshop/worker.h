@@ -1,6 +1,5 @@
 #pragma once
 #include "core/core.h"
-#include "downloads/refused_offers.h"
 #include "workshop/download.h"
 #include <map>
 
@@ -16,7 +15,6 @@ struct Memory {
     // file says the same as then.
     struct Rest { std::uint64_t written = 0, until = 0; };
     std::map<std::string, Rest> rests;
-    downloads::RefusedOffers refused;
 };
 
 // One look: brings the subscription that is due up to date, if any. Without one, nobody is asked anything.

@@ -110,9 +110,9 @@ TEST_CASE("an archive that is not the reviewed one leaves nothing, and the copy 
         CHECK(player.entry(sky).error == changed);
         return player.service.asked(address).size() - before;
     };
-    CHECK(fetched_after(std::chrono::minutes(61)) == 1);
-    CHECK(fetched_after(std::chrono::minutes(122)) == 0);     // by itself only once a day
+    CHECK(fetched_after(std::chrono::minutes(61)) == 0);      // by itself only once a day
     CHECK(fetched_after(std::chrono::hours(26)) == 1);
+    CHECK(fetched_after(std::chrono::hours(28)) == 0);
     player.service.unscript(address);
     CHECK(player.act(sky, "update") == "null");
     REQUIRE(player.files().size() == 1);

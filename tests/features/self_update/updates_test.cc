@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/digest.h"
 #include "base/workers.h"
+#include "downloads/queue.h"
 #include "json/read.h"
 #include "marketplace/publishing/builds.h"
 #include "self_update/blockers.h"
@@ -57,6 +58,7 @@ struct Updater : Profile {
     ~Updater() { client.end(); }
 
     void begin() {                                            // as a start of the launcher
+        (*store.lock())->downloads->refused = {};
         const auto changed = [this] { ++changes; };
         updates.emplace(LauncherUpdates::Surroundings{*desktop.shell, store, client, uploads, builds, program, changed},
                         folder.path);

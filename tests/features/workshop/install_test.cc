@@ -215,7 +215,12 @@ TEST_CASE("a followed pack that never comes as it was reviewed is not fetched ag
     CHECK(home.install(pack).starts_with("! The Workshop download did not match"));
     CHECK(fetched_after(std::chrono::hours(25)) == 1);
 
-    const Pack next = home.publish(3, content);
+    const Pack asked_for = home.publish(3, Sails::archive("dotted"));
+    home.store_answers(asked_for, {.body = std::string(asked_for.archive_bytes, 'x')});
+    CHECK(home.install(asked_for).starts_with("! The Workshop download did not match"));
+    CHECK(fetched_after(std::chrono::minutes(31)) == 0);      // whoever asked for it
+
+    const Pack next = home.publish(4, content);
     const ClocksAhead later(std::chrono::hours(26));
     REQUIRE(home.look());
     CHECK(home.subscription().current == next);
