@@ -31,6 +31,12 @@ bool is_backup_name(const std::optional<std::string>& name) {
     return name && !name->empty() && name->find_first_of("/\\") == name->npos && !name->contains("..");
 }
 
+// Those of one file differ in a number at their end.
+std::string_view without_number(std::string_view backup_name) {
+    const auto end = backup_name.find_last_not_of("0123456789");
+    return end != backup_name.npos && backup_name[end] == '.' ? backup_name.substr(0, end) : backup_name;
+}
+
 bool is_same_folder(const Path& a, const Path& b) {           // be it by a link
     std::error_code missing;
     return std::filesystem::equivalent(a, b, missing);
@@ -394,7 +400,20 @@ void Originals::remove_staged(const Path& place) const {
     }
 }
 
+// Years of updates would pile them up. Of each file only the last one stays, which the game had before what it has now.
+void Originals::remove_earlier(const std::string& last, const std::vector<ReplacedFile>& listed) const {
+    std::error_code failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        const std::string name = entry->path().filename();
+        const bool is_earlier = without_number(name) == without_number(last) &&
+                                std::ranges::find(listed, name, &ReplacedFile::backup_file) == listed.end();
+        if (is_earlier && files::kind_of(entry->path()) == files::Kind::file) (void)files::remove(entry->path());
+    }
+}
+
 Result<> Originals::drop_returned(const GoOn& go_on) {
+    const std::vector<ReplacedFile> listed = items;
     for (auto item = items.begin(); item != items.end();) {
         const auto place = place_of(*item);
         const auto now = place ? files::sha256_file(*place, go_on).value_or("") : "";
@@ -402,8 +421,11 @@ Result<> Originals::drop_returned(const GoOn& go_on) {
         TRY(go_on(0));
         if (drops && place) remove_staged(*place);
         // The player may have put another one there by hand, and want the original yet.
-        const bool is_needed = !item->is_pending && now != item->original_sha256;
-        if (drops && !is_needed && is_backup_name(item->backup_file)) (void)files::remove(backup(*item));
+        const bool may_be_wanted = !item->is_pending && now != item->original_sha256;
+        if (drops && is_backup_name(item->backup_file) && files::kind_of(backup(*item)) == files::Kind::file) {
+            if (may_be_wanted) remove_earlier(*item->backup_file, listed);
+            else (void)files::remove(backup(*item));
+        }
         item = drops ? items.erase(item) : std::next(item);
     }
     return {};
@@ -424,11 +446,12 @@ Result<> Originals::check_backups(const GoOn& go_on) {
 
 // After an update of the game another file may come at this position: no backup takes the place of an earlier one.
 std::string Originals::free_name(const Next& next) const {
-    for (std::size_t number = next.position;; ++number) {
-        const std::string slot = number == of_tuning ? "tuning" : fmt::format("{:03}", number);
-        std::string name = fmt::format("{}{}_{}", rules->prefix, slot, ascii_lower(next.place.filename().native()));
-        if (files::kind_of(folder / name) == files::Kind::missing) return name;
-    }
+    const std::string slot = next.position == of_tuning ? "tuning" : fmt::format("{:03}", next.position);
+    const std::string first = fmt::format("{}{}_{}", rules->prefix, slot, ascii_lower(next.place.filename().native()));
+    std::string name = first;
+    for (int number = 2; files::kind_of(folder / name) != files::Kind::missing; ++number)
+        name = fmt::format("{}.{}", first, number);
+    return name;
 }
 
 // The list comes first, or a kill would leave backups that nobody knows of.

@@ -80,6 +80,7 @@ private:
     Result<> save();
     bool is_back(const ReplacedFile& item, const std::string& now) const;
     void remove_staged(const Path& place) const;
+    void remove_earlier(const std::string& last, const std::vector<ReplacedFile>& listed) const;
     Result<> drop_returned(const GoOn& go_on);
     Result<> check_backups(const GoOn& go_on);
     Result<> back_up(const Next& next, const GoOn& go_on);

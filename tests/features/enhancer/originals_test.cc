@@ -4,6 +4,7 @@
 #include "support/killed.h"
 #include <doctest/doctest.h>
 #include <fmt/format.h>
+#include <set>
 
 namespace {
 
@@ -296,6 +297,54 @@ TEST_CASE("a library that the game's own update brought is the game's from then 
     write_text(shelf.root / "NVNGX_DLSS.dll", updated);
     shelf.does(restore);
     CHECK(shelf.now()["NVNGX_DLSS.dll"] == updated);
+}
+
+TEST_CASE("of all originals that a game's updates took the place of, the last one of each file stays") {
+    // Two have the same name. The game is in its fifth year, and was last changed in the fourth.
+    struct OldGame : Shelf {
+        OldGame() {
+            for (int year = 1; year < 5; ++year) {
+                update(year);
+                does(upgrade);
+                if (year == 2) does(restore), does(upgrade);
+            }
+            update(5);
+        }
+        void update(int year) { lay(root, brought(year)); }
+        static FolderContent brought(int year) {
+            return {{"NVNGX_DLSS.dll", x64_library(fmt::format("of year {}", year))},
+                    {"plugins/nvngx_dlss.dll", x64_library(fmt::format("another of year {}", year))}};
+        }
+        // Whether the game has what it brought last, and only what it brought before is kept.
+        bool is_settled() const {
+            std::set<std::string> kept, last;
+            for (auto& [_, content] : content_of(backups)) kept.insert(content);
+            for (auto& [_, content] : brought(4)) last.insert(content);
+            auto expected = original;
+            for (auto& [file, content] : brought(5)) expected[file] = content;
+            return now() == expected && kept == last && content_of(backups).size() == 2;
+        }
+    };
+    for (const char* command : {upgrade, restore}) {
+        bool killed = true;
+        for (int kills = 1; killed; ++kills) {
+            CAPTURE(command);
+            CAPTURE(kills);
+            OldGame shelf;
+            killed = killed_at(kills, [&] { (void)shelf(command); });
+            if (shelf.has_originals()) shelf.does(restore);
+            CHECK(shelf.is_settled());
+        }
+    }
+    for (int kills = 1;; ++kills) {                           // what is still listed can still be needed
+        CAPTURE(kills);
+        OldGame shelf;
+        const bool killed = killed_at(kills, [&] { (void)shelf(restore); });
+        if (!killed || !shelf.has_originals()) break;
+        write_text(shelf.root / "NVNGX_DLSS.dll", "damaged");
+        shelf.does(restore);
+        CHECK(shelf.now()["NVNGX_DLSS.dll"] == OldGame::brought(4)["NVNGX_DLSS.dll"]);
+    }
 }
 
 TEST_CASE("a damaged library and a pack's file that changed give way to the original") {
