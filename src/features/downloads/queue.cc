@@ -90,13 +90,15 @@ void cancel_overtaken_jobs(std::vector<Job>& jobs) {
             job->status = Status::cancelled;
 }
 
-// False when there is none.
-bool cancel_oldest_failure(std::vector<Job>& jobs) {
+// False when there is none. It is remembered, or an update policy would bring it back at once, to fail again.
+bool cancel_oldest_failure(std::vector<Job>& jobs, RefusedOffers& refused) {
     Job* oldest = nullptr;
     for (Job& job : jobs)
         if (may_be_dropped(job) && (!oldest || job.created_at < oldest->created_at)) oldest = &job;
-    if (oldest) oldest->status = Status::cancelled;
-    return oldest;
+    if (!oldest) return false;
+    refused.note(oldest->game_id, offer_of(oldest->release, oldest->asset.id), oldest->error);
+    oldest->status = Status::cancelled;
+    return true;
 }
 
 // Lets go of finished jobs and of what is too old to matter. False when some of their files could not be removed: those
@@ -122,6 +124,10 @@ bool prune_finished_jobs(Document& document, const Path& data_folder) {
 
 auto find_job(Document& document, std::string_view id) { return std::ranges::find(document.jobs, id, &Job::id); }
 
+}
+
+std::string offer_of(const catalogue::ReleaseInfo& release, std::uint64_t asset_id) {
+    return fmt::format("{} {}", release.release_id, asset_id);
 }
 
 std::uint64_t wait_left(const Job& job) {
@@ -210,7 +216,7 @@ Result<std::string> enqueue_download(State& state, Order order) {
         }
         next.jobs.push_back(std::move(job));
         prune_finished_jobs(next, state.data_folder);
-        while (next.jobs.size() > most_jobs && cancel_oldest_failure(next.jobs))
+        while (next.jobs.size() > most_jobs && cancel_oldest_failure(next.jobs, state.refused))
             prune_finished_jobs(next, state.data_folder);
         if (next.jobs.size() > most_jobs) return fail("The queue is full. Clear completed downloads first.");
         return {};

@@ -45,6 +45,8 @@ struct Order {
     std::optional<Path> adoption_source = {};
     std::optional<Uuid> remote_request = {};
 };
+// How `State::refused` knows a game's release.
+std::string offer_of(const catalogue::ReleaseInfo& release, std::uint64_t asset_id);
 // Answers the new job's id.
 Result<std::string> enqueue_download(State& state, Order order);
 

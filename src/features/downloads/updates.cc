@@ -88,7 +88,8 @@ Result<bool> apply_update_policy(Core& core, const std::string& game, Origin ori
     if (!has_active_download(queue, game)) {
         // What failed, or what the player did not want, does not come back by itself.
         if (std::ranges::any_of(queue.jobs(),
-                                [&](const Job& job) { return is_same(job) && job.status != Status::complete; }))
+                                [&](const Job& job) { return is_same(job) && job.status != Status::complete; }) ||
+            !queue.refused.check(game, offer_of(*release, *asset)))
             return false;
         TRY(enqueue_download(queue, {.release = *release, .asset_id = *asset, .origin = origin}));
         return true;

@@ -93,6 +93,28 @@ TEST_CASE("a policy brings an update into the queue, and takes it back") {
           "! Install a managed package before setting its update policy.");
 }
 
+TEST_CASE("a failed update that made way in a full queue does not come back by itself the same day") {
+    Player player;
+    player.set(UpdateMode::automatic);
+    const auto comes = [&] { return apply_update_policy(*player, "retroarch", Origin::automatic) == true; };
+    REQUIRE(comes());
+    (*player).downloads->stored.touch([](Document& now) {
+        set_status(now.jobs[0], Status::failed, "It has no program.");
+        now.jobs.resize(60, now.jobs[0]);
+        for (std::size_t i = 1; i < now.jobs.size(); ++i) {
+            now.jobs[i].id = fmt::format("download-{}", i);
+            now.jobs[i].game_id = fmt::format("game-{}", i);
+            now.jobs[i].created_at += 1'000;
+        }
+    });
+    const auto dolphin = *(*player).releases->find("dolphin");
+    REQUIRE(enqueue_download(*(*player).downloads, {.release = dolphin, .asset_id = dolphin.assets.at(0).id}));
+    CHECK_FALSE(has_active_download(*(*player).downloads, "retroarch"));
+    CHECK_FALSE(comes());
+    const ClocksAhead next_day{std::chrono::hours(25)};
+    CHECK(comes());
+}
+
 TEST_CASE("the queue follows the games' policies, and is as it was while these say nothing new") {
     Player player;
     auto& stored = (*player).downloads->stored;
