@@ -147,6 +147,7 @@ Result<VerifiedFile> fetch_part(JobRun& run, DownloadPart part) {
         if (files::sha256_file(path, files::until(run.stop)) == part.sha256) part.size = present;
         else present = 0;
     }
+    const bool has_earlier_part = present > 0;                // which may have been damaged on this computer
     if (part.size == 0 || present < part.size) {
         TRY(run.tell(Status::downloading, present));
         file.stream = TRY(receive(run, part, path, present));
@@ -159,6 +160,7 @@ Result<VerifiedFile> fetch_part(JobRun& run, DownloadPart part) {
                     "history and access to the download folder.");
     if (*digest != part.sha256) {
         if (files::remove(path)) return fail("Could not remove the invalid package.");
+        if (has_earlier_part) return fetch_part(run, part);
         return fail("SHA-256 mismatch. Package rejected; retry for a fresh download.");
     }
     run.done += part.size;

@@ -224,6 +224,20 @@ TEST_CASE("a download that breaks off goes on where it was") {
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 }
 
+TEST_CASE("a download whose first part was damaged on this computer begins anew") {
+    if (!catalogue::find_game("paper-boats")) return;
+    Sample sample;
+    Installer player(sample.service);
+    player.service.script(address, Reply{200, text_in(sample_releases / package), {}, cut_off});
+    const Job job = player.install();
+    const auto part = job_cache_paths(player.folder.path, job).at(0);
+    write_text(part, std::string(text_in(part).size(), '\0'));                   // as a power cut leaves it
+    player.service.unscript(address);
+    const ClocksAhead later{std::chrono::seconds(3)};
+    CHECK(player.end(job.id).status == Status::complete);
+    CHECK(player.service.asked(address).back().header("range").empty());
+}
+
 TEST_CASE("a server that lies about what it resumes is not believed") {
     if (!catalogue::find_game("paper-boats")) return;
     Sample sample;
