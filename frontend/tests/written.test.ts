@@ -228,6 +228,41 @@ test('whoever thinks better of it while the service is slow keeps all that they 
     }
 });
 
+test('what was in a draft is gone only once that is, and goes on as a new text for whoever wants it back', async () => {
+    const draft = {id: 'draft', title: 'Roads', text: 'One', draft: true};
+    for (const at of ['new', 'draft']) {                      // also when it was opened from the list
+        for (const fate of ['answers', 'loses'] as const) {
+            begin(...at === 'new' ? [] : [draft]);
+            if (at === 'new') type(guides, 'new', 'One');
+            await (at === 'new' ? saveDraft(guides, 'new') : lookAtItem(guides, 'draft'));
+            let isWanted = true, published: Promise<unknown> | undefined;
+            service.replaces = () => {                        // the removal is on its way
+                isWanted = false;
+                service.replaces = () => {};
+                service.fate = () => 'answers';
+                published = publish(guides, at);
+            };
+            service.fate = () => (isWanted ? 'answers' : fate);
+            await throwAway(guides, at, () => isWanted);
+            equal(textIn(guides, 'new')?.fields.text, 'One', `${at} ${fate}`);
+            await published;
+            deepEqual([texts(), textIn(guides, 'new')], [['One'], undefined], `${at} ${fate}`);
+        }
+
+        begin(...at === 'new' ? [] : [draft]);
+        if (at === 'new') type(guides, 'new', 'One');
+        await (at === 'new' ? saveDraft(guides, 'new') : lookAtItem(guides, 'draft'));
+        type(guides, at, 'One, two');
+        const fates = ['answers', 'refuses', 'answers'] as const;
+        let requests = 0;
+        service.fate = () => fates[Math.min(requests++, 2)];
+        await rejects(() => throwAway(guides, at), /Not now/);
+        deepEqual([texts(), textIn(guides, at)!.fields.text], [['draft One'], 'One, two']);
+        await throwAway(guides, at);
+        deepEqual([texts(), textIn(guides, at)], [[], undefined]);
+    }
+});
+
 test('a new text that was saved goes on where it was when the page comes back, until another is begun', async () => {
     begin();
     type(guides, 'new', 'One');
@@ -434,7 +469,7 @@ async function playHistory(seed: number) {
         for (let turns = draw(4); turns > 0; --turns) await pause();
     };
     service.replaces = ({text, draft}, now) => {
-        settle(text);
+        if (now) settle(text);
         check(!text.includes('theirs') || seen.has(text), 'What was written elsewhere is gone');
         seen.add(now?.text);
         check(!now || subject(now.text) === subject(text), 'One text took the place of another');
@@ -457,11 +492,11 @@ async function playHistory(seed: number) {
         },
         async throwAway() {
             see();
-            let isOpen = true;
+            let isOpen = true, last = '';
             const done = guarded(throwAway(area, at, () => {
-                if (isOpen) settle(shown());
+                if (isOpen) last = shown();
                 return isOpen;
-            }));
+            }).then(() => isOpen && settle(last)));
             if (draw(2)) return done;                         // the player waits, or thinks better of it
             for (let turns = draw(4); turns > 0; --turns) await pause();
             isOpen = false;

@@ -11,7 +11,9 @@ import type {Area} from './areas';
 import {Input} from './input';
 import type {Item} from './items';
 import {send, takeUp} from './posts';
-import {idOf, isOutdated, keepMine, placeOfText, publish, saveDraft, textsOf, throwAway} from './texts';
+import {
+    goesOnAnew, idOf, isOutdated, keepMine, placeOfText, publish, saveDraft, textsOf, throwAway,
+} from './texts';
 import {forget, placeOf, write, writtenAt, type Fields} from './written';
 import './form.css';
 
@@ -157,6 +159,7 @@ export function Form(props: Props) {
         if (!canChange) forget(place);
         else if (!await throwAway(area, id, isAsked)) return tell('This is published by now, and stays.');
         if (isAsked()) turn(() => history.back());
+        else if (goesOnAnew(id)) turn(() => goInstead(`/${area.page}/new`));
     };
     const changeSent = async () => {
         const turn = prepareTurn();

@@ -127,13 +127,17 @@ export async function lookBriefly(area: Area, id: string) {
     await Promise.race([look, new Promise(done => setTimeout(done, patience))]);
 }
 
-/// Changes one, or adds another. After a refusal it may be other than it shows, so that is looked at first.
-export async function change(area: Area, verb: Verb, data: {id?: string; [field: string]: unknown}) {
+/// Changes one, or adds another. After a refusal it may be other than it shows, so that is looked at first. `settle`
+/// does what a page has to see together with it.
+export async function change(
+    area: Area, verb: Verb, data: {id?: string; [field: string]: unknown}, settle = () => {},
+) {
     const {id} = data;
     try {
         const now = await askChange(area, verb, data);
         ++changes;
         if (id ?? now) learn(area, id ?? now!.id, now);
+        settle();
         return now;
     } catch (refusal) {
         if (id) await lookBriefly(area, id);

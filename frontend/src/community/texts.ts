@@ -21,8 +21,11 @@ export const textsOf = ({title, about, projectId, text}: Item): Fields =>
 /// What new ones have become, one after the other. The player goes on with the last, also after "back" and when the
 /// page or their session comes back, until they begin another.
 const begun = signal<Record<string, string[]>>({}), begunBy = () => `begun in the community by ${player.peek()}`;
+/// Drafts that were taken away while their text goes on as a new one, and how many had begun before that.
+const begunAnew = new Map<string, number>();
 effect(() => {
     void player.value;
+    begunAnew.clear();
     begun.value = memory.readRecord(begunBy()) ?? {};
 });
 export const idOf = ({name}: Area, id: string) => id === 'new' && begun.value[name]?.at(-1) || id;
@@ -32,11 +35,17 @@ function goOnWith({name}: Area, id: string) {
     memory.write(begunBy(), JSON.stringify(Object.fromEntries(latest)));
 }
 export const beginAnother = (area: Area) => goOnWith(area, '');
+export const goesOnAnew = (id: string) => begunAnew.has(id);
 
-/// Tells what a text is called by then: while it waits for its turn it may get an id, and the player begin another.
+/// Tells what a text is called by then: while it waits for its turn it may get an id or lose it, and the player begin
+/// another.
 function follow(area: Area, from: string): () => string {
+    const firstSince = (count: number) => begun.peek()[area.name]?.slice(count).find(Boolean) ?? 'new';
     const id = idOf(area, from), {length} = begun.peek()[area.name] ?? [];
-    return () => id === 'new' && begun.peek()[area.name]?.slice(length).find(Boolean) || id;
+    return () => {
+        const now = id === 'new' ? firstSince(length) : id, count = begunAnew.get(now);
+        return count === undefined ? now : firstSince(count);
+    };
 }
 
 /// It was changed since the player began, perhaps by themselves on another computer.
@@ -153,9 +162,31 @@ async function savedNow(area: Area, id: string): Promise<Item | undefined> {
     return itemOf(area, id);
 }
 
+/// The draft is gone. Whoever wants to keep what was in it goes on with that as a new text, unless another one waits
+/// there: then the page of the draft offers it.
+function endDraft(area: Area, id: string, isWanted: boolean) {
+    const text = textAt(area, id), goesOn = !isWanted && !!text && waits(text);
+    if (!text || goesOn && unsentAbout(area, 'new')) return;  // without a text the player has signed out
+    forget(placeOfText(area, id));
+    if (goesOn || idOf(area, 'new') === id) beginAnother(area);
+    if (!goesOn) return;
+    put(placeOfText(area, 'new'), {fields: text.fields});
+    begunAnew.set(id, begun.peek()[area.name].length);
+}
+
+/// Until the service has answered, all that is in the draft is kept here too: the player may think better of it.
+async function removeDraft(area: Area, draft: Item, isWanted: () => boolean) {
+    const {id, revision} = draft, end = () => endDraft(area, id, isWanted());
+    put(placeOfText(area, id), {fields: wholeText(area, draft, textAt(area, id)?.fields ?? {}), revision});
+    await change(area, 'remove', {id, revision}, end).catch(refusal => {
+        if (itemOf(area, id)) throw refusal;
+        end();
+    });
+}
+
 /// Takes away what the player wrote, and the draft that it has become. What others see by now stays, and so does what
 /// was written elsewhere and does not show here yet. It may have to wait for a slow service: where the player does not
-/// want it any more by then, all stays. Answers false for what is published by now.
+/// want it any more by then, all that they wrote stays. Answers false for what is published by now.
 export function throwAway(area: Area, from: string, isWanted = () => true): Promise<boolean> {
     const idNow = follow(area, from), shown = itemOf(area, idNow()), before = textAt(area, idNow());
     const isOnlyHere = shown && (!shown.draft || isOutdated(area, idNow()));
@@ -165,13 +196,17 @@ export function throwAway(area: Area, from: string, isWanted = () => true): Prom
         const saved = isSaved ? await savedNow(area, id) : undefined;
         if (!isWanted()) return true;
         if (isOut) return false;
-        forget(placeOfText(area, id));
-        if (isSaved && idOf(area, 'new') === id) beginAnother(area);
-        if (!saved) return true;
-        if (!saved.draft) return false;
-        if (known != null && saved.revision! > known)
+        if (!saved?.draft) {
+            forget(placeOfText(area, id));
+            if (isSaved && idOf(area, 'new') === id) beginAnother(area);
+            return !saved;
+        }
+        const isOwn = !!one?.tried && says(area, saved, one.tried.fields);
+        if (known != null && saved.revision! > known && !isOwn) {
+            if (one) put(placeOfText(area, id), {fields: one.fields, revision: known});
             throw new Refusal('The draft was saved anew meanwhile. Look at it first.');
-        await change(area, 'remove', {id, revision: saved.revision});
+        }
+        await removeDraft(area, saved, isWanted);
         return true;
     });
 }
