@@ -20,7 +20,8 @@ Object.assign(globalThis, {window: new EventTarget(), document, localStorage, ad
 
 const {account} = await import('../src/core/state');
 const {
-    change, conversationOf, letterTo, lookAtAll, open, people, send, sendAgain, sendClip, sendRest, takeBack, write,
+    change, conversationOf, drop, letterTo, lookAtAll, open, people, send, sendAgain, sendClip, sendRest, takeBack,
+    write,
 } = await import('../src/chat/talk');
 const signIn = (accountKey: string) => (account.value = {phase: 'signed-in', accountKey} as typeof account.value);
 const pause = () => new Promise(done => setTimeout(done));
@@ -111,20 +112,44 @@ test('a message whose answer is lost is tried again for a minute, and then left 
     Date.now = clock;
 });
 
-test('one that was in doubt when its window ended does not go out by itself hours later', async () => {
-    const {sent} = service(), message = {text: 'Are you still up?', requestKey: 'a', doubt: 'No answer came.'};
-    const keep = (at: number) => {
-        localStorage.setItem('chat robin mira a', JSON.stringify({draft: '', outgoing: [{...message, at}]}));
+test('what waited when its window ended does not go out hours later, nor without what stands before it', async () => {
+    const {sent} = service(), first = {text: 'Are you coming?', requestKey: 'a', doubt: 'No answer came.'};
+    const second = {text: 'Bring the cake.', requestKey: 'b'}, hour = 3_600_000;
+    const keep = (...ages: number[]) => {
+        [first, second].forEach((message, at) => localStorage.setItem(`chat robin mira ${message.requestKey}`,
+            JSON.stringify({draft: '', outgoing: [{...message, at: Date.now() - ages[at]}]})));
         signIn('nobody');
         signIn('robin');
         sendRest();
     };
-    keep(Date.now() - 3_600_000);
-    await soon(() => !!letterTo('mira').outgoing[0].refusal);
-    deepEqual([sent, letterTo('mira').outgoing[0].refusal], [[], 'No answer came.']);
-    keep(Date.now() - 1000);
+    for (const ages of [[hour + 9000, hour], [65_000, 50_000], [-hour, -hour - 9000]]) {    // the clock was set back
+        keep(...ages);
+        await soon(() => letterTo('mira').outgoing.every(({refusal}) => refusal));
+        const reasons = letterTo('mira').outgoing.map(({refusal}) => refusal);
+        deepEqual([sent, reasons], [[], ['No answer came.', 'This is still waiting to be sent.']]);
+    }
+    write('mira', 'Never mind.');
+    await send('mira');
+    deepEqual([sent.length, letterTo('mira').outgoing.length], [1, 2]);
+    keep(9000, 1000);
     await soon(() => !letterTo('mira').outgoing.length);
-    deepEqual([sent, unsent('mira')], [['a'], ['']]);
+    deepEqual([sent.slice(1), unsent('mira')], [['a', 'b'], ['']]);
+});
+
+test('what waits for its turn while the computer sleeps is left to the player', async () => {
+    const {sent, now} = service(), {now: clock} = Date;
+    now.lose = 1;
+    const all = ['Are you coming?', 'Bring the cake.'].map(text => {
+        write('mira', text);
+        return send('mira');
+    });
+    await soon(() => !!letterTo('mira').outgoing[0].doubt);
+    Date.now = () => clock() + 8 * 3_600_000;
+    await Promise.all(all);
+    Date.now = clock;
+    const left = letterTo('mira').outgoing;
+    deepEqual([sent.length, left.map(({refusal}) => !!refusal)], [1, [true, true]]);
+    left.forEach(({requestKey}) => drop('mira', requestKey));
 });
 
 test('a film goes to a friend beside what is being written, once, and can be taken back', async () => {
@@ -143,7 +168,7 @@ test('a film goes to a friend beside what is being written, once, and can be tak
     write('mira', '');
 });
 
-test('what is written stays for its player, and what was on its way when a window ended arrives once', async () => {
+test('what is written stays for its player, also what an earlier version had on its way', async () => {
     const {sent} = service();
     write('mira', 'half a sen');
     const left = {draft: 'and', outgoing: [{text: 'first', requestKey: 'a'}, {text: 'second', requestKey: 'b'}]};
@@ -155,7 +180,9 @@ test('what is written stays for its player, and what was on its way when a windo
     deepEqual([unsent('mira'), unsent('ada')], [['half a sen'], ['and', 'first', 'second']]);
     sendRest();
     sendRest();
-    await soon(() => unsent('ada').length === 1);
+    await soon(() => letterTo('ada').outgoing.every(({refusal}) => refusal));
+    equal(sent.length, 0);
+    for (const message of letterTo('ada').outgoing) await sendAgain('ada', message);
     deepEqual([sent, unsent('ada')], [['a', 'b'], ['and']]);
 });
 

@@ -29,7 +29,7 @@ export interface Message {
     at: number;
     /// Why nobody knows whether it has arrived, in the core's words. The next try comes by itself.
     doubt?: string;
-    /// Why the last try failed, in the core's words. The next one is up to the player.
+    /// Why it does not go out by itself any more, mostly in the core's words. The next try is up to the player.
     refusal?: string;
 }
 
@@ -162,9 +162,9 @@ export function open(handle: string) {
 /// they were written, and each once.
 const turnOf = (to: string) => `sends to ${to}`;
 
-/// Behind all others, also when it was refused before.
+/// Behind all others, also when it was refused before. A time from when the clock was ahead does not count.
 function enqueue(to: string, message: Omit<Message, 'at'>): Promise<unknown> {
-    const {at = 0} = letterTo(to).outgoing.at(-1) ?? {};
+    const {at = 0} = letterTo(to).outgoing.filter(isInTime).at(-1) ?? {};
     put(to, {...message, at: Math.max(Date.now(), at + 1)});
     return navigator.locks.request(turnOf(to), () => post(to, message.requestKey));
 }
@@ -200,17 +200,24 @@ export function sendRest() {
     }
 }
 
-/// For so long a message whose answer was lost is tried again by itself. Later it may not fit any more.
+/// For so long a message goes out by itself. Later it may not fit any more.
 const patience = 60_000;
 const isInTime = ({at}: Message) => Math.abs(Date.now() - at) < patience;
+
+/// The player decides what becomes of it, and of all behind it, which would arrive without it.
+function giveUp(to: string, {at}: Message) {
+    for (const message of letterTo(to).outgoing.filter(one => one.at >= at && !one.refusal))
+        put(to, {...message, refusal: message.doubt ?? 'This is still waiting to be sent.'});
+}
 
 /// Somebody else may have signed in before its turn or its answer: then it waits until its player is back.
 async function post(to: string, requestKey: string) {
     const by = player.value;
-    const waiting = () => (player.value === by ? letterTo(to).outgoing : []).find(one => one.requestKey === requestKey);
+    const waiting = () => (player.value === by ? letterTo(to).outgoing : [])
+        .find(one => one.requestKey === requestKey && !one.refusal);
     for (let message = waiting(); message; message = waiting()) {
-        const {text, clip, doubt} = message;
-        if (doubt && !isInTime(message)) return put(to, {...message, refusal: doubt});
+        const {text, clip} = message;
+        if (!isInTime(message)) return giveUp(to, message);
         const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
             .catch((refused: Error) => refused);
         if (!waiting()) return;
