@@ -152,6 +152,28 @@ test('what waits for its turn while the computer sleeps is left to the player', 
     left.forEach(({requestKey}) => drop('mira', requestKey));
 });
 
+test('“Send again” tries each message, also when the one before it took its time', async () => {
+    const {sent, now} = service(), {setTimeout} = globalThis, {now: clock} = Date, {fetch} = globalThis;
+    let later = 0;
+    Date.now = () => clock() + later;
+    const slow: typeof fetch = (...asked) => {
+        later += 31_000;
+        return fetch(...asked);
+    };
+    Object.assign(globalThis, {fetch: slow, setTimeout: (act: () => void) => setTimeout(act)});
+    now.lose = Infinity;
+    for (const text of ['Are you coming?', 'Bring the cake.']) {
+        write('mira', text);
+        await send('mira');
+    }
+    Object.assign(now, {lose: 1});
+    sent.length = 0;
+    await Promise.all(letterTo('mira').outgoing.map(message => sendAgain('mira', message)));
+    deepEqual([sent.length, letterTo('mira').outgoing], [3, []]);
+    Object.assign(globalThis, {setTimeout});
+    Date.now = clock;
+});
+
 test('a film goes to a friend beside what is being written, once, and can be taken back', async () => {
     const {sent, now} = service(), film = {id: 'sea', title: 'Out at sea', state: 'ready'} as const;
     write('mira', 'Look at');

@@ -187,7 +187,7 @@ export async function takeBack(to: string, clip: Clip) {
     keep(thread);
 }
 
-export const sendAgain = (to: string, {refusal: _, ...message}: Message) => enqueue(to, message);
+export const sendAgain = (to: string, {refusal: _, doubt: __, ...message}: Message) => enqueue(to, message);
 
 /// What was on its way when its window ended. As long as any window sends to somebody, theirs can wait.
 export function sendRest() {
@@ -200,9 +200,10 @@ export function sendRest() {
     }
 }
 
-/// For so long a message goes out by itself. Later it may not fit any more.
+/// For so long a message goes out by itself. Later it may not fit any more. One that was not tried yet may have waited
+/// as long again for the one before it.
 const patience = 60_000;
-const isInTime = ({at}: Message) => Math.abs(Date.now() - at) < patience;
+const isInTime = ({at, doubt}: Message) => Math.abs(Date.now() - at) < (doubt ? patience : 2 * patience);
 
 /// The player decides what becomes of it, and of all behind it, which would arrive without it.
 function giveUp(to: string, {at}: Message) {
