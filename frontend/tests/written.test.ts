@@ -282,10 +282,18 @@ test('a text that waits goes on from what the player changed beside it, but not 
     type(people, 'robin', 'Mine');
     await choose('unciv');
     deepEqual([page.revision, isOutdated(people, 'robin')], [2, false]);
-    Object.assign(page, {text: 'Theirs', revision: 3});
+    losesOne();
+    await rejects(() => choose('angband'), /does not answer/);
+    deepEqual([page.revision, isOutdated(people, 'robin')], [3, false]);
+    const before = itemOf(people, 'robin');
+    await losing(() => choose('openttd'));                    // it shows only when the connection is back
+    await lookAtItem(people, 'robin');
+    recognise(people, 'robin', before);
+    deepEqual([page.revision, isOutdated(people, 'robin')], [4, false]);
+    Object.assign(page, {about: 'Theirs', revision: 5});
     await rejects(() => choose('angband'), /changed elsewhere/);
     await choose('angband');
-    deepEqual([page.revision, isOutdated(people, 'robin')], [4, true]);
+    deepEqual([page.revision, isOutdated(people, 'robin')], [6, true]);
 });
 
 test('a change has arrived when it can be seen, whatever became of the answer', async () => {
@@ -458,8 +466,9 @@ async function playHistory(seed: number) {
     const see = () => void (isOutdated(area, id()) || seen.add(itemOf(area, id())?.text ?? undefined));
     const look = async () => {
         if (id() === 'new') return;
+        const before = itemOf(area, id());
         await lookAtItem(area, id());
-        recognise(area, id());
+        recognise(area, id(), before);
         recognisePost(area, id());
     };
     const answer = () => placeOf(area, id(), 'say');
@@ -530,11 +539,16 @@ async function playHistory(seed: number) {
             one.draft &&= change > 1;
             ++one.revision;
         },
+        beside() {
+            const one = pick(service.all);
+            if (one) ++one.revision;
+        },
     };
     const names = [...Object.keys(steps), 'type', 'type', 'publish'];
+    const anywhere = ['open', 'restart', 'elsewhere', 'beside'];
     const play = async (name: string) => {
         story.push(`${name} ${at}`);
-        const isHere = id() === 'new' || itemOf(area, id()) || ['open', 'restart', 'elsewhere'].includes(name);
+        const isHere = id() === 'new' || itemOf(area, id()) || anywhere.includes(name);
         await (isHere && steps[name]());
     };
     for (let step = 0; step < 40; ++step) {

@@ -118,10 +118,12 @@ function Opened({area, id}: {area: Area; id: string}) {
     const isOut = isNew && item && !item.draft && !writtenAt(placeOfText(area, id));
     const purpose = isNew ? !isOut && 'change' : purposes.find(one => one === what);
     last.current = item ?? last.current;
+    const seen = useRef(item);
     // An answer of the service may come after its page has given it up.
     useEffect(() => {
         if (!item) return;
-        recognise(area, id);
+        recognise(area, item.id, seen.current);
+        seen.current = item;
         recognisePost(area, item.id);
     }, [item]);
     const hasLeft = !item && !!last.current;

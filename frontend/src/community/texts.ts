@@ -80,10 +80,20 @@ async function ask(area: Area, verb: Verb, text: Fields, more: {id?: string; req
     }
 }
 
-/// The player sees one. What was sent without an answer, and stands there, has arrived.
-export function recognise(area: Area, id: string) {
+/// Something else of one was changed since it showed as `before`, which a text that waits would not undo: that goes on
+/// from there.
+function goOnFrom(area: Area, before: Item) {
+    const {id, draft, revision} = before, one = textAt(area, id), there = itemOf(area, id);
+    if (one && there && one.revision === revision && there.revision !== revision && !there.draft === !draft
+        && says(area, there, textsOf(before))) put(placeOfText(area, id), {...one, revision: there.revision});
+}
+
+/// The player sees one, which showed as `before` until now. What was sent without an answer, and stands there, has
+/// arrived.
+export function recognise(area: Area, id: string, before?: Item) {
     const one = textAt(area, id), there = itemOf(area, id);
     if (one?.tried && there && !there.draft && says(area, there, one.fields)) forget(placeOfText(area, id));
+    else if (before) goOnFrom(area, before);
 }
 
 /// The service has made `item` of a text, and surely has `arrived` of it. What was written since goes on from there.
@@ -211,13 +221,11 @@ export function throwAway(area: Area, from: string, isWanted = () => true): Prom
     });
 }
 
-/// Changes something else of one, on top of its latest revision. A text that the player has begun to change goes on
-/// from there: they know what became of it.
+/// Changes something else of one, on top of its latest revision. Its answer may get lost.
 export const changeBeside = (area: Area, verb: Verb, id: string, data: (now: Item) => object) =>
     inTurn(area.name, async () => {
         const before = itemOf(area, id)!, {revision} = before;
-        const now = await change(area, verb, {id, revision, ...data(before)}), text = textAt(area, id);
-        if (now && text?.revision === revision) put(placeOfText(area, id), {...text, revision: now.revision});
+        await change(area, verb, {id, revision, ...data(before)}).finally(() => goOnFrom(area, before));
     });
 
 /// What was written about something that is gone can be something new.
