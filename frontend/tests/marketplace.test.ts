@@ -161,7 +161,10 @@ test('a text is kept until it is saved, also when the right to keep it has ended
     await keepText(editor.value!);
     equal(keepRefusal.value, 'draft_access_changed');
     core.refuses = false;
-    core.listing = {revision: 4, document: {title: 'Boats', summary: 'Newer'}};
+    core.listing = {...core.listing, revision: 4};            // something else of it was changed
+    await openEditor('space', 'boats');
+    equal(editor.value!.isNewer, false);
+    core.listing = {revision: 5, document: {title: 'Boats', summary: 'Newer'}};
     await openEditor('space', 'boats');                       // after a look at another page
     const {document} = editor.value!.draft.form;
     deepEqual([document.title, document.summary, editor.value!.isNewer], ['Paper Ships', 'Newer', true]);

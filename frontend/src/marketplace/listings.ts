@@ -69,7 +69,7 @@ export interface Editor {
     /// Whether it can be written, or what is in the way.
     state: NonNullable<EditorContext['local']>['state'] | 'closed';
     draft: ListingDraft;
-    /// The listing was changed elsewhere since the text was begun.
+    /// What the listing says was changed elsewhere since the text was begun.
     isNewer: boolean;
 }
 
@@ -123,7 +123,7 @@ export async function openEditor(spaceId: string, listingId?: string) {
     const sent = state === 'pending' && isOpen(of) ? editor.peek()!.draft : undefined;
     const kept: ListingDraft | undefined = typed ? JSON.parse(typed.text) : local?.snapshot ?? sent;
     editor.value = {
-        ...of, state, isNewer: !!kept && kept.base.revision !== base.revision,
+        ...of, state, isNewer: !!kept && !isSame(kept.base.form, base.form),
         draft: {base, form: kept ? merged(kept.form, kept.base.form, base.form) : base.form},
     };
     keptAt.value = typed ? 0 : local?.savedAt ?? 0;
