@@ -3,8 +3,8 @@ import {test} from 'node:test';
 
 test('the field that is written in stays where it is, and so does what was shown, until the player goes on', async () => {
     const window = new EventTarget(), observers: (() => void)[] = [];
-    /// What stands above both on the page.
-    let above = 0;
+    /// What stands above both on the page, and how far the field has grown.
+    let above = 0, grown = 0;
     const room = Object.assign(new EventTarget(), {scrollTop: 0});
     const at = (place: number) => ({
         matches: () => true, getBoundingClientRect: () => ({top: above + place - room.scrollTop}),
@@ -22,7 +22,7 @@ test('the field that is written in stays where it is, and so does what was shown
     });
     const {keepStill} = await import('../src/parts/still');
     const page = {closest: () => room, contains: (one: unknown) => one === field, get clientHeight() {
-        return 2000 + above;
+        return 2000 + above + grown;
     }};
     const still = keepStill(page as unknown as Element);
     const come = (height: number) => {
@@ -44,6 +44,9 @@ test('the field that is written in stays where it is, and so does what was shown
     document.activeElement = field;
     scroll(700);
     deepEqual(come(200), 900);
+    grown = 230;
+    scroll(980);                                              // to the end of what they pasted
+    deepEqual(come(0), 980);
     scroll(0);                                                // they read above, with the field out of sight
     deepEqual(come(200), 0);
 });

@@ -1,18 +1,19 @@
 // Parts of a page come late, and new ones come in above what the player looks at.
 
-/// Keeps the field that the player writes in where they see it, whatever changes around it, and so what `show` leads to,
-/// until they go on.
+/// Keeps the field that the player writes in where they see it, whatever changes around it, and so what `show` leads
+/// to, until they go on.
 export function keepStill(page: Element) {
     const room = page.closest('.scroller')!, ended = new AbortController();
-    let shown: Element | null = null, still: Element | null = null, top = 0, height = 0;
+    let shown: Element | null = null, still: Element | null = null, top = 0, scrolledTo = 0;
     const look = () => {
         const field = document.activeElement;
         still = field?.matches('textarea') && page.contains(field) ? field : shown;
         top = still?.getBoundingClientRect().top ?? 0;
-        height = page.clientHeight;
+        scrolledTo = room.scrollTop;
     };
-    /// The event comes a little later. What the page brought in meanwhile has moved it already, and is made up for first.
-    const scrolled = () => void (page.clientHeight === height && look());
+    /// By the player, or to where they write. Of a scroll from here the event comes a little later, when more may have
+    /// come in above: that is still to be made up for.
+    const scrolled = () => void (room.scrollTop !== scrolledTo && look());
     const change = new ResizeObserver(() => {
         const one = still, before = top;
         look();
