@@ -70,9 +70,12 @@ test('whoever goes by the keyboard goes on beside what opened a dialog, or on th
     }
 });
 
-test('a shortcut by a letter is found on a keyboard of any script', async () => {
+test('a shortcut by a letter is found on a keyboard of any script, and a sign stays one wherever it is', async () => {
     const {latinKey} = await import('../src/core/keyboard');
-    const keys = {KeyF: ['f', 'F', 'а', 'φ', 'כ', 'ب'], KeyW: ['w', 'ц', '\''], Semicolon: ['m'], Escape: ['Escape']};
+    const keys = {
+        KeyF: ['f', 'F', 'а', 'φ', 'כ', 'ب', 'ि'], KeyW: ['w', 'ц', '\'', ','], KeyZ: [';'], KeyQ: ['\'', '/'],
+        Semicolon: ['m'], Escape: ['Escape'],
+    };
     const read = Object.entries(keys).flatMap(([code, all]) => all.map(key => latinKey({key, code} as KeyboardEvent)));
-    equal(read.join(' '), 'f F f f f f w w w m Escape');
+    equal(read.join(' '), 'f F f f f f f w w w , ; \' / m Escape');
 });

@@ -8,10 +8,13 @@ addEventListener('pointerdown', () => classList.remove('by-keyboard'), true);
 export const isByKeyboard = () => classList.contains('by-keyboard');
 export const isTyping = () => !!document.activeElement?.matches('input, textarea, select');
 
-/// The key, or the letter that stands in its place on a Latin keyboard while a layout of another script is on: shortcuts
-/// are named by that.
-export const latinKey = ({key, code}: KeyboardEvent) =>
-    (key.length === 1 && !/\p{Script=Latin}/u.test(key) && /^Key([A-Z])$/.exec(code)?.[1].toLowerCase() || key);
+/// The key, or the letter that stands in its place on a Latin keyboard while a layout of another script is on:
+/// shortcuts are named by that. Vowels can be marks there. A sign stays one, since Latin layouts have some where others
+/// have letters, but for the one that Hebrew has in the place of W.
+export const latinKey = ({key, code}: KeyboardEvent) => {
+    const isOther = /^(?!\p{Script=Latin})[\p{L}\p{M}]$/u.test(key) || code === 'KeyW' && key === '\'';
+    return isOther && /^Key([A-Z])$/.exec(code)?.[1].toLowerCase() || key;
+};
 
 /// Escape with nothing smaller to close: no dialog or menu is open, and nobody else took the key.
 export const isFreeEscape = ({key, defaultPrevented}: KeyboardEvent) => key === 'Escape' && !defaultPrevented
