@@ -30,6 +30,12 @@ test('a title of somebody else turns no word of ours round, and other scripts st
     deepEqual(drawn()[3], 'Sharp textures are busy.');
 });
 
+test('a line that is written begins where its letters do, or its end would lie out of sight', async () => {
+    await import('../src/parts/direction');
+    const fields = ['text', 'range'].map(type => createElement<{type: string; dir?: string}>('input', {type}));
+    deepEqual(fields.map(({props}) => props.dir), ['auto', undefined]);
+});
+
 test('a letter under thousands of marks, which would keep the window busy, is drawn with a few', async () => {
     await import('../src/parts/direction');
     const page = new Node(), marks = '\u0301\u0323';

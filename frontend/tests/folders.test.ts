@@ -34,3 +34,8 @@ test('imports between folders point one way', () => {
             .map(target => `${source} imports ${target}`));
     deepEqual(upward, []);
 });
+
+test('a line is cut short by the attribute that finds its end in every script, never by a sheet of its own', () => {
+    const sheets = readdirSync('src', {recursive: true}).filter(path => path.endsWith('.css'));
+    deepEqual(sheets.filter(path => readFileSync(`src/${path}`, 'utf8').includes('text-overflow')), ['style.css']);
+});

@@ -137,7 +137,7 @@ export function Captures({items, gameId, changed, more, film}: CapturesProps) {
                     <button type="button" onClick={show(one)} aria-label={gameId && joined(', ', kindNames[one.kind],
                         isFilm(one) && position(one.seconds), ago(madeAt(one)))}>
                         <Preview one={one} gameId={gameId} />
-                        {!gameId && <strong>{kindNames[one.kind]}, {clock(madeAt(one))}</strong>}
+                        {!gameId && <strong dir="auto">{kindNames[one.kind]}, {clock(madeAt(one))}</strong>}
                         <small>{gameId ? ago(madeAt(one)) : `${dayName(madeAt(one))}, ${one.title}`}</small>
                     </button>
                 </li>

@@ -89,7 +89,7 @@ function Choice({to}: {to: string}) {
             <ul class="clips">
                 {clips?.filter(({state}) => state !== 'gone').map(clip => (
                     <li key={clip.id}>
-                        <span dir="auto">{clip.title}</span>
+                        <span>{clip.title}</span>
                         {clip.state === 'coming' ? <small>Still on its way</small>
                             : <Button aria-label={`Send “${clip.title}”`} onClick={choose(clip)}>Send</Button>}
                     </li>

@@ -36,11 +36,15 @@ function Head({person}: {person: Person}) {
             <div>
                 <h1 dir="auto">{name}</h1>
                 {title ? (
-                    <button type="button" class="doing" data-hint="Show the game in your library"
+                    <button type="button" class="doing led" data-hint="Show the game in your library"
                         onClick={() => invoke('social_open_library', {target: {screen: 'game', value: gameId!}})}>
-                        Playing {title}
+                        Playing <span dir="auto">{title}</span>
                     </button>
-                ) : <small class="doing">{status === 'offline' ? person.about : 'Online'}</small>}
+                ) : (
+                    <small class="doing led">
+                        <span dir="auto">{status === 'offline' ? person.about : 'Online'}</span>
+                    </small>
+                )}
             </div>
             {relation !== 'blocked' && (
                 <Menu label={`More about ${name}`} icon="more">

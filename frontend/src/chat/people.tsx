@@ -30,13 +30,16 @@ export const gameTitle = (person: Person) =>
 
 const wordsOf = ({text, clip}: Pick<Post, 'text' | 'clip'>) => text || (clip ? `“${clip.title}”` : '');
 
-/// What is worth knowing at a glance: a text that waits, news, the game, else what was written last, or who it is.
-function lineOf(person: Person): string {
+/// What is worth knowing at a glance: a text that waits, news, the game, else what was written last, or who it is. A
+/// word before it tells what cannot be seen from it.
+function lineOf(person: Person): {word?: string; text: string} {
     const {handle, about} = person, {posts = [], unread} = conversationOf.value.get(handle) ?? {}, last = posts.at(-1);
     const {draft, outgoing} = letterTo(handle), refused = outgoing.find(one => one.refusal);
     const unsent = chosen.value !== handle && (refused ? wordsOf(refused) : draft.trim());
-    if (unsent) return `Not sent: ${unsent}`;
-    return !unread && gameTitle(person) || (last ? `${last.author === handle ? '' : 'You: '}${wordsOf(last)}` : about);
+    if (unsent) return {word: 'Not sent:', text: unsent};
+    const title = !unread && gameTitle(person);
+    if (title || !last) return {text: title || about};
+    return {word: last.author === handle ? '' : 'You:', text: wordsOf(last)};
 }
 
 function choose(handle: string) {
@@ -46,7 +49,8 @@ function choose(handle: string) {
 
 function Row({person}: {person: Person}) {
     const {handle, name, status} = person, unread = conversationOf.value.get(handle)?.unread ?? 0;
-    const line = useComputed(() => lineOf(person));           // what is typed now changes few of them
+    /// What is typed now changes few of them.
+    const word = useComputed(() => lineOf(person).word), text = useComputed(() => lineOf(person).text);
     return (
         <li class={unread ? 'unread' : ''}>
             <button type="button" data-person={handle} aria-current={chosen.value === handle || undefined}
@@ -54,7 +58,7 @@ function Row({person}: {person: Person}) {
                 <Avatar handle={handle} name={name} status={status} />
                 <span>
                     <strong dir="auto">{name}</strong>
-                    <small dir="auto">{line}</small>
+                    <small class="led">{word} <span dir="auto">{text}</span></small>
                 </span>
                 {unread > 0 && <b class="badge" aria-label={`${unread} unread`}>{unread}</b>}
             </button>

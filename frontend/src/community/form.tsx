@@ -169,7 +169,7 @@ export function Form(props: Props) {
         : history.back());
     return (
         <form ref={form} class="page written" onSubmit={event => event.preventDefault()}>
-            <header class="page-head"><h1>{heading}</h1></header>
+            <header class="page-head"><h1 dir="auto">{heading}</h1></header>
             <fieldset disabled={!!sent}>
                 {fields.map(field => (
                     <Input key={field} field={field} value={values[field] ?? ''}

@@ -46,11 +46,12 @@ function Row({area, item}: {area: Area; item: Item}) {
                 <Emblem item={item} />
                 <span>
                     <strong dir="auto">{title}</strong>
-                    <small dir="auto">{unsent ? `Not sent: ${unsent}` : about}</small>
+                    {unsent ? <small class="led">Not sent: <span dir="auto">{unsent}</span></small>
+                        : <small dir="auto">{about}</small>}
                 </span>
                 <span>
-                    {draft ? <b class="news">Draft</b> : game !== title && game}
-                    <small>
+                    {draft ? <b class="news">Draft</b> : game !== title && <span dir="auto">{game}</span>}
+                    <small dir="auto">
                         {when ? appointment(when)
                             : joined(' · ', kept ? keep?.[1] : keepers, at && !area.parts ? ago(at) : '')}
                     </small>

@@ -16,7 +16,8 @@ function News({areas}: {areas: Area[]}) {
 export function Player() {
     const name = account.value?.displayName ?? 'Account';
     return (
-        <Menu label="Your account" icon="person" shown={<><span>{name}</span> <News areas={[people, help]} /></>}>
+        <Menu label="Your account" icon="person"
+            shown={<><span dir="auto">{name}</span> <News areas={[people, help]} /></>}>
             <a class="button" href="#/person">Your profile <News areas={[people]} /></a>
             <a class="button" href="#/help">Help <News areas={[help]} /></a>
             <a class="button" href="#/settings">Settings</a>

@@ -73,7 +73,7 @@ function Running() {
                 return (
                     <div key={gameId}>
                         <a href={`#${page}`}>
-                            {title}
+                            <span dir="auto">{title}</span>
                             <small>{duration(seconds)}</small>
                         </a>
                         {!isStoppedThere && (
@@ -119,7 +119,7 @@ function Rows({rows}: {rows: Row[]}) {
             {rows.map(([to, text, icon, Mark]) => (
                 <a key={to} href={`#${to}`} aria-current={mark(to)} onClick={() => forgetSearch(to)}>
                     <Icon name={icon} />
-                    <span>{text}</span>
+                    <span dir="auto">{text}</span>
                     {Mark && <Mark />}
                 </a>
             ))}

@@ -66,7 +66,7 @@ export function GameCard(props: Props) {
                 <Cover id={id} title={title} category={category} />
                 {job && <Progress share={share(job)} label={`${title}: ${statusWords[job.status]}`} />}
                 <span class="card-title" dir="auto">{title}</span>
-                <small class={tone}>{text || sortOf(game)}</small>
+                <small class={tone} dir="auto">{text || sortOf(game)}</small>
             </a>
             <ShortCut {...props} />
         </div>
@@ -87,13 +87,13 @@ export function GameRow(props: Props) {
             <a href={`#/game/${id}`}>
                 <Cover id={id} title={title} category={category} />
                 <span class="row-title" dir="auto">{title}</span>
-                <small>{sortOf(game)}</small>
+                <small dir="auto">{sortOf(game)}</small>
                 {text ? (
                     <>
-                        <small class={tone}>{text}</small>
-                        <small>{dayOf(props)}</small>
+                        <small class={tone} dir="auto">{text}</small>
+                        <small dir="auto">{dayOf(props)}</small>
                     </>
-                ) : <small class="about">{project?.text}</small>}
+                ) : <small class="about" dir="auto">{project?.text}</small>}
             </a>
             <ShortCut {...props} />
         </div>

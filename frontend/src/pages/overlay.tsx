@@ -43,7 +43,7 @@ function Head() {
     if (playing) places.push(...ofGame);
     return (
         <header class="over-game">
-            <h1>{playing?.title ?? 'Tolvu'}</h1>
+            <h1 dir="auto">{playing?.title ?? 'Tolvu'}</h1>
             {playing && <small>{duration(playing.seconds)} played</small>}
             {player.value && (
                 <Choice label="Show" value={shown.value} options={places} change={next => (place.value = next)} />

@@ -43,7 +43,7 @@ function Row({row}: {row: TrayRow}) {
         </div>
     );
     return (
-        <button type="button" role="menuitem" disabled={!row.enabled} onClick={() => choose(row.id)}
+        <button type="button" role="menuitem" dir="auto" disabled={!row.enabled} onClick={() => choose(row.id)}
             onPointerMove={event => event.currentTarget.focus()}>
             {row.label}
         </button>

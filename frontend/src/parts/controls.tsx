@@ -127,8 +127,9 @@ export function Select<Value extends string>({value, options, change, label}: Se
     };
     return (
         <>
-            <button type="button" class="select" popovertarget={id} aria-haspopup="listbox" onKeyDown={openByKey}
-                aria-label={label && joined(': ', label, chosen)} data-hint={label} style={{'--longest': `${longest}`}}>
+            <button type="button" class="select" dir="auto" popovertarget={id} aria-haspopup="listbox"
+                onKeyDown={openByKey} aria-label={label && joined(': ', label, chosen)} data-hint={label}
+                style={{'--longest': `${longest}`}}>
                 {shown}
             </button>
             <MenuList id={id} label={label ?? ''} role="listbox">

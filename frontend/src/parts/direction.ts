@@ -2,7 +2,7 @@
 // our own words round, so no text is drawn with them. Scripts that run from right to left need none. Nor does any
 // language put more than thirty marks on a letter: a few thousand keep the window busy for minutes.
 import {Signal} from '@preact/signals';
-import {Fragment, h, options, type ComponentChildren} from 'preact';
+import {Fragment, h, options, type ComponentChildren, type InputHTMLAttributes} from 'preact';
 
 const others = options.vnode;
 options.vnode = node => {
@@ -12,6 +12,8 @@ options.vnode = node => {
         const parts = partsOf(drawn.props as string);
         if (parts.length > 1) Object.assign(drawn, {type: Fragment, props: {children: parts}});
     }
+    // Or the end of a long line from right to left, where the player writes, would lie out of sight.
+    if (drawn.type === 'input' && (drawn.props as Field).type === 'text') (drawn.props as Field).dir = 'auto';
     others?.(node);
 };
 
@@ -19,6 +21,8 @@ interface Drawn {
     type: unknown;
     props: unknown;
 }
+
+type Field = InputHTMLAttributes<HTMLInputElement>;
 
 /// Where directions mix, the time that the window needs for a text grows with the square of its length, and for each line
 /// that a word fills it tries all the rest. So a text comes in parts, and where one ends within a word, this may break.

@@ -60,10 +60,10 @@ function Row({row, rank, isCompared}: {row: Ranked; rank: number; isCompared: bo
             {isCompared ? <Change rank={rank} before={row.before} /> : <i />}
             <Thumbnail key={id} {...row} />
             <span>
-                {title}
-                <small>{isKnown ? sortOf(gameOf(id)) : 'Not in your catalogue yet'}</small>
+                <span dir="auto">{title}</span>
+                <small dir="auto">{isKnown ? sortOf(gameOf(id)) : 'Not in your catalogue yet'}</small>
             </span>
-            {latest && <span>{latest.tag}<small>{ago(latest.publishedAt)}</small></span>}
+            {latest && <span><span dir="auto">{latest.tag}</span><small>{ago(latest.publishedAt)}</small></span>}
         </a>
     );
 }

@@ -85,7 +85,7 @@ function GamesBySize() {
                 {largest.map(({gameId, recordedBytes}) => (
                     <li key={gameId}>
                         <a href={`#/game/${gameId}/files`}>
-                            <span>{gameOf(gameId).title}</span>
+                            <span dir="auto">{gameOf(gameId).title}</span>
                             <i style={{width: `${(recordedBytes / largest[0].recordedBytes) * 100}%`}} />
                             <small>{size(recordedBytes)}</small>
                         </a>

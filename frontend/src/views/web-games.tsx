@@ -53,8 +53,8 @@ function Visit({visit: {url, title, visitedAt}}: {visit: WebVisit}) {
     return (
         <li>
             <Button kind="quiet" disabled={isOpen} act={() => openAddress(url, title)}>
-                {title}
-                <small>{host}{pathname !== '/' && pathname}</small>
+                <span dir="auto">{title}</span>
+                <small dir="auto">{host}{pathname !== '/' && pathname}</small>
             </Button>
             <small>{ago(visitedAt)}</small>
             {!isPinned(url) && (

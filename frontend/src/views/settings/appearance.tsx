@@ -20,7 +20,7 @@ function Shelves() {
             <ol class="shelf-order">
                 {chosen.map((id, at) => (
                     <li key={id}>
-                        <span>{nameOf(id)}</span>
+                        <span dir="auto">{nameOf(id)}</span>
                         <Button kind="quiet" icon="up" disabled={!at} aria-label={`Move ${nameOf(id)} up`}
                             act={() => moveUp(id)} />
                         <Button kind="quiet" icon="close" aria-label={`Remove ${nameOf(id)}`}
