@@ -9,6 +9,7 @@ export class Element extends EventTarget {
     onchange = null;
     onblur = null;
     value = '';
+    dir = '';
     checked = false;
     style = {setProperty() {}};
     constructor(readonly localName: string, readonly data = '') {

@@ -16,6 +16,10 @@ const isText = createContext(false);
 export const WithoutLinks = ({children}: {children: ComponentChildren}) =>
     <isText.Provider value={true}>{children}</isText.Provider>;
 
-/// Above a game no browser opens: there, too, it is text, and no step for the keyboard.
-export const Outward = ({to, children}: {to: string; children: ComponentChildren}) =>
-    (useContext(isText) || window.__tolvu?.window === 'game-overlay' ? <>{children}</> : <a href={to}>{children}</a>);
+/// Above a game no browser opens: there, too, it is text, and no step for the keyboard. An address that is turned round
+/// seems to lead elsewhere.
+export function Outward({to, children: text}: {to: string; children: string}) {
+    const dir = to.endsWith(text) ? 'ltr' : undefined;
+    return useContext(isText) || window.__tolvu?.window === 'game-overlay' ? <span dir={dir}>{text}</span>
+        : <a href={to} dir={dir}>{text}</a>;
+}
