@@ -1,4 +1,4 @@
-import {equal, ok} from 'node:assert/strict';
+import {deepEqual, equal, ok} from 'node:assert/strict';
 import {test} from 'node:test';
 import {draw} from '../src/cover/draw';
 
@@ -20,6 +20,11 @@ test('every title is lettered inside its cover, beside the picture', () => {
         ok(frame.y >= bottom || frame.y + frame.height <= top, `the picture covers "${title}"`);
         ok(frame.height > 100, `no room is left for the picture of "${title}"`);
     }
+});
+
+test('the lines of a title run as its first letter does', () => {
+    const titles = ['2: Sails', '2: \u05e1\u05d9\u05e8\u05d5\u05ea (Sails)', '\u0642\u0627\u0631\u0628!', '\u4e0a\u6d77', '2048'];
+    deepEqual(titles.map(title => draw(title, 'Games', 300, 400).direction), ['ltr', 'rtl', 'rtl', 'ltr', 'ltr']);
 });
 
 test('a title always gets the same cover, and neighbours get different ones', () => {

@@ -8,7 +8,8 @@ import './cover.css';
 const width = 300, height = 400;
 
 function paint(canvas: HTMLCanvasElement, title: string, category: string, shown: number) {
-    const {ground, ink, colours, picture, frame, lines, cut, left, top} = draw(title, category, width, height);
+    const {ground, ink, colours, picture, frame, lines, cut, direction, left, top} =
+        draw(title, category, width, height);
     const larger = Math.max(1, outerWidth / innerWidth);      // with larger text, which devicePixelRatio leaves out
     const scale = (shown * devicePixelRatio * larger) / width;
     canvas.width = Math.round(width * scale);
@@ -28,6 +29,8 @@ function paint(canvas: HTMLCanvasElement, title: string, category: string, shown
     });
     on.restore();
     on.fillStyle = ink;
+    on.direction = direction;
+    on.textAlign = 'left';
     on.font = `${cut} 800 100px Archivo`;              // one size for all lines: making a font of each takes long
     for (const {text, size, width, baseline} of lines) {
         on.save();

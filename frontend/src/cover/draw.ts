@@ -12,6 +12,8 @@ export interface Drawing {
     frame: {x: number; y: number; width: number; height: number};
     lines: Line[];
     cut: Cut;
+    /// Where the title begins, and so each of its lines.
+    direction: 'ltr' | 'rtl';
     /// Where the lettering stands.
     left: number;
     top: number;
@@ -49,6 +51,9 @@ function seed(text: string): Random {
     };
 }
 
+/// The title's first letter is of a script that runs from right to left.
+const fromRight = /^\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+
 const pick = <T>(random: Random, from: readonly T[]) => from[Math.floor(random() * from.length)];
 
 export function draw(title: string, category: string, width: number, height: number): Drawing {
@@ -65,6 +70,7 @@ export function draw(title: string, category: string, width: number, height: num
         : {x: 0, width, y: isAbove ? tall + 2 * margin : 0, height: rest + margin};
     return {
         ground, ink, colours, frame, lines, cut,
+        direction: fromRight.test(title) ? 'rtl' : 'ltr',
         picture: motif(random, frame.width, frame.height),
         left: margin,
         top: isAbove ? margin : height - margin - tall,
