@@ -1,4 +1,4 @@
-import {deepEqual, equal, ok} from 'node:assert/strict';
+import {equal, ok} from 'node:assert/strict';
 import {test} from 'node:test';
 import {draw} from '../src/cover/draw';
 
@@ -23,8 +23,9 @@ test('every title is lettered inside its cover, beside the picture', () => {
 });
 
 test('the lines of a title run as its first letter does', () => {
-    const titles = ['2: Sails', '2: \u05e1\u05d9\u05e8\u05d5\u05ea (Sails)', '\u0642\u0627\u0631\u0628!', '\u4e0a\u6d77', '2048'];
-    deepEqual(titles.map(title => draw(title, 'Games', 300, 400).direction), ['ltr', 'rtl', 'rtl', 'ltr', 'ltr']);
+    const boats = '\u05e1\u05d9\u05e8\u05d5\u05ea', right = [`2: ${boats} (Sails)`, '\u0642\u0627\u0631\u0628!'];
+    for (const title of [...right, `Sails (${boats})`, '2048'])
+        equal(draw(title, 'Games', 300, 400).direction, right.includes(title) ? 'rtl' : 'ltr', title);
 });
 
 test('a title always gets the same cover, and neighbours get different ones', () => {

@@ -57,3 +57,18 @@ test('a long text of mixed directions comes in parts, and reads as it was writte
         deepEqual(drawn.filter((part, at) => at && part && drawn[at - 1] && !drawn[at - 1].endsWith(' ')), []);
     }
 });
+
+test('a long text is parted between its characters, however many signs make one', async () => {
+    await import('../src/parts/direction');
+    const family = '\u{1f468}\u200d\u{1f469}\u200d\u{1f467}', flag = '\u{1f1e9}\u{1f1ea}', wave = '\u{1f44b}\u{1f3fd}';
+    const charactersOf = (text: string) => [...new Intl.Segmenter().segment(text)].map(({segment}) => segment);
+    for (const text of [family, flag, wave, 'e\u0301'].map(one => `Hi!${one.repeat(500)}`)) {
+        const page = new Node();
+        render(createElement(Fragment, null, text), page as unknown as Element);
+        deepEqual(page.childNodes.flatMap(({data}) => charactersOf(data)), charactersOf(text));
+    }
+    const page = new Node(), endless = '\u{1f468}\u200d'.repeat(5000);
+    render(createElement(Fragment, null, endless), page as unknown as Element);
+    const drawn = page.childNodes.map(({data}) => data);
+    deepEqual([drawn.join(''), drawn.filter(part => part.length > 300)], [endless, []]);
+});

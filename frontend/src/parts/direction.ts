@@ -24,12 +24,27 @@ interface Drawn {
 
 type Field = InputHTMLAttributes<HTMLInputElement>;
 
-/// Where directions mix, the time that the window needs for a text grows with the square of its length, and for each line
-/// that a word fills it tries all the rest. So a text comes in parts, and where one ends within a word, this may break.
-/// That adds no character to what is copied.
+const most = 300, characters = new Intl.Segmenter();
+
+/// Behind a blank, else between two characters as people see them: a family can be one of many signs. Signs that are
+/// joined without end are parted all the same.
+function endOfPart(text: string) {
+    const blank = Math.max(text.lastIndexOf(' ', most - 1), text.lastIndexOf('\n', most - 1));
+    return blank + 1 || characters.segment(text).containing(most)!.index || /^[^]{150}/u.exec(text)![0].length;
+}
+
+/// Where directions mix, the time that the window needs for a text grows with the square of its length, and for each
+/// line that a word fills it tries all the rest. So a text comes in parts, and where one ends within a word, this may
+/// break. That adds no character to what is copied.
 function partsOf(text: string): ComponentChildren[] {
-    const parts = text.length > 300 ? text.match(/[^]{0,299}[ \n]|[^]{1,300}(?!\p{M})/gu)! : [text];
-    return parts.flatMap((part, at) => (at && !/[ \n]$/.test(parts[at - 1]) ? [h('wbr', null), part] : part));
+    const parts: ComponentChildren[] = [];
+    let at = 0;
+    while (text.length - at > most) {
+        const part = text.slice(at, at + endOfPart(text.slice(at, at + 2 * most)));
+        parts.push(part, !/[ \n]$/.test(part) && h('wbr', null));
+        at += part.length;
+    }
+    return [...parts, text.slice(at)];
 }
 
 // A signal among the texts would write its next value past all that.
