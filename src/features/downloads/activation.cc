@@ -139,29 +139,32 @@ Result<Carried> carry_over(const library::Entry* entry, const library::Uninstall
     const auto* replaced = entry ? library::version_to_replace(*entry) : nullptr;
     std::vector<GameFiles> copies;
     if (replaced) copies = replaced_copies(*entry, next);
-    if (uninstalled) {
-        const auto* left_last = library::version_to_replace(uninstalled->entry);
-        const auto* last = replaced ? replaced : left_last;
-        const auto is_from_before_backup = [&](const InstalledVersion& version) {
-            return version.restored_at < last->restored_at;
-        };
-        for (GameFiles& copy : replaced_copies(uninstalled->entry, next)) {
-            copy.only_adds = replaced;                        // he has played since, or brought back a backup
-            copy.may_stay = true;                             // nothing there keeps him from the game
-            copy.keeps_changed = true;
-            copy.keeps_apart = is_from_before_backup(*left_last);
-            copies.push_back(copy);
-        }
-        for (const InstalledVersion& left : uninstalled->left_behind)
-            copies.push_back({.root = left.root, .executable = left.executable, .files = left.files,
-                              .only_adds = true, .may_stay = true, .keeps_changed = true,
-                              .keeps_apart = is_from_before_backup(left)});
+    if (!uninstalled) return carry_user_files(copies, staged, progress);
+
+    const auto* left_last = library::version_to_replace(uninstalled->entry);
+    const std::uint64_t restored_at = (replaced ? replaced : left_last)->restored_at;
+    bool has_settled = false;
+    const auto add = [&](GameFiles copy, const InstalledVersion& version) {
+        copy.may_stay = true;                                 // nothing there keeps him from the game
+        copy.keeps_changed = true;
+        copy.keeps_apart = version.restored_at < restored_at; // from before a backup
+        const bool is_settled = copy.only_adds && uninstalled->settled.contains(copy.root);
+        has_settled = has_settled || is_settled;
+        if (!is_settled) copies.push_back(copy);
+    };
+    for (GameFiles& copy : replaced_copies(uninstalled->entry, next)) {
+        copy.only_adds = replaced;                            // he has played since, or brought back a backup
+        add(copy, *left_last);
     }
-    return carry_user_files(copies, staged, progress);
+    for (const InstalledVersion& left : uninstalled->left_behind)
+        add({.root = left.root, .executable = left.executable, .files = left.files, .only_adds = true}, left);
+    Carried carried = TRY(carry_user_files(copies, staged, progress));
+    carried.is_whole = carried.is_whole && !has_settled;
+    return carried;
 }
 
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
-                  storage::Unfinished& listed, const Carried& carried, bool has_all_from_before) {
+                  storage::Unfinished& listed, const Carried& carried, const Remains& remains) {
     const Path root = version.root;
     const auto check = [&](Core& core) -> Result<> {
         TRY(run.tell(core, {Status::activating, run.done, 0, 100}));
@@ -173,7 +176,9 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
         TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version),
                                                  carried.keep_replaced));
         listed.keep(core, {root});
-        if (has_all_from_before) library::forget_uninstalled_game(*core.library, run.job.game_id);
+        if (remains.is_all_there && carried.is_whole) library::forget_uninstalled_game(*core.library, run.job.game_id);
+        else if (remains.game && !carried.may_bring_more)
+            library::settle_uninstalled_game(*core.library, run.job.game_id, *remains.game);
         core.downloads->stored.touch([&](Document& queue) {
             Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
             job.status = Status::complete;
@@ -211,7 +216,8 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
                          .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;
     const auto entry = TRY(library_entry(run));
-    const auto [uninstalled, is_all_there] = adopted ? Remains() : TRY(find_remains(run));
+    const Remains remains = adopted ? Remains() : TRY(find_remains(run));
+    const auto& uninstalled = remains.game;
     if (adopted) version.restored_at = now_unix_ms();
     storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());
@@ -230,7 +236,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
     // Many files take a while, so the library is free meanwhile: who plays now is seen here, and who begins now, there.
     TRY(storage::lock_when_not_played(run.store, run.job.game_id));
     TRY(ensure_unchanged(carried));
-    return activate(run, folder, payload, std::move(version), listed, carried, is_all_there && carried.is_whole);
+    return activate(run, folder, payload, std::move(version), listed, carried, remains);
 }
 
 // Whoever plays the game is left to it, as when the launcher had started it: the job goes on when he has ended.

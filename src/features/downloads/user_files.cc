@@ -72,6 +72,7 @@ struct Selection : Carried {
 
     void leave(const Found& file) {
         is_whole = false;
+        may_bring_more = true;
         if (file.part != replaced_files) return;
         const auto version =
             std::ranges::find_if(from, [&](auto& old) { return files::path_inside(old.root, file.path).has_value(); });
@@ -202,7 +203,7 @@ Result<> select(const GameFiles& old, const GameFiles& next, const files::KnownP
         std::string name = valid_utf8(listed.path);
         std::ranges::replace(name, '\\', '/');
         const Whose owner = TRY(whose(step, path, name, progress));
-        if (owner == Whose::unreadable) selection.is_whole = false;
+        if (owner == Whose::unreadable) selection.is_whole = false, selection.may_bring_more = true;
         if (owner == Whose::nobodys || owner == Whose::unreadable) continue;
         // Where a date tells nothing, what he plays now wins over what he has elsewhere.
         const Date counts = !lies_ahead(listed.modified) ? listed.modified : step.is_first ? Date::max() : Date::min();

@@ -19,7 +19,8 @@ struct GameFiles {
 struct Carried {
     struct Version { Path root; files::InstalledListing found; bool may_stay; };
     std::vector<Version> from;                                // as they were
-    bool is_whole = true;                                     // nothing stayed that a later version could still bring
+    bool is_whole = true;                                     // nothing stayed of what the player has there
+    bool may_bring_more = false;                              // there was no room, or something could not be read
     std::vector<Path> keep_replaced;                          // versions with the only copy of what it replaced
 };
 

@@ -64,7 +64,9 @@ void add_folders_of_moved(files::RelocatedRoots& roots, const InstalledVersion& 
     for (auto& [old, present] : files::RelocatedRoots(roots)) {
         const std::string inside = old + '/';
         const auto next = roots.lower_bound(inside);
-        if (present != moved.root || (next != roots.end() && next->first.starts_with(inside))) continue;
+        const bool is_copy = Path(old).filename().native().starts_with(folder_name_start(moved));
+        const bool has_folders = next != roots.end() && next->first.starts_with(inside);
+        if (present != moved.root || !is_copy || has_folders) continue;
         roots.merge(folders_of_next({.root = old, .executable = old / program_in(moved)}, moved));
     }
 }
@@ -215,14 +217,26 @@ Result<> remember_uninstalled_game(State& state, Entry entry) {
     if (!state.uninstalled) return {};
     const auto& entries = (*state.uninstalled)->entries;
     UninstalledGame left;
-    if (const auto older = entries.find(entry.game_id); older != entries.end())
+    if (const auto older = entries.find(entry.game_id); older != entries.end()) {
         left.left_behind = still_left_behind(*older->second, entry);
+        left.settled = older->second->settled;
+    }
     left.entry = std::move(entry);
     auto listed = state.uninstalled->change([&](UninstalledGames& next) {
         std::string game = left.entry.game_id;
         next.entries[std::move(game)] = std::make_shared<const UninstalledGame>(std::move(left));
     });
     return !listed && listed.error().code == store::not_written ? listed : Result<>();
+}
+
+void settle_uninstalled_game(State& state, const std::string& game, const UninstalledGame& came_back) {
+    if (!state.uninstalled || !(*state.uninstalled)->entries.contains(game)) return;
+    (void)state.uninstalled->change([&](UninstalledGames& next) {
+        auto& known = next.entries[game];
+        auto settled = std::make_shared<UninstalledGame>(*known);
+        for (auto* version : recorded_versions(came_back)) settled->settled.insert(version->root);
+        known = std::move(settled);
+    });
 }
 
 void forget_uninstalled_game(State& state, const std::string& game) {

@@ -1,4 +1,5 @@
 #include "library/records.h"
+#include <fmt/format.h>
 
 namespace library {
 
@@ -74,7 +75,8 @@ constinit const json::Record Entry::table = {"Entry", lenient, {
 
 constinit const json::Record UninstalledGame::table = {"UninstalledGame", lenient, {
     json::beside(&UninstalledGame::entry),
-    defaulted("leftBehind", &UninstalledGame::left_behind).unless_empty()}};
+    defaulted("leftBehind", &UninstalledGame::left_behind).unless_empty(),
+    defaulted("settled", &UninstalledGame::settled).unless_empty()}};
 
 template <> constinit const json::Record Document::table = {"Document", lenient, {
     required("version", &Document::version),
@@ -86,6 +88,12 @@ template <> constinit const json::Record UninstalledGames::table = {"Uninstalled
 
 Path program_in(const InstalledVersion& version) {
     return files::path_inside(version.root, version.executable).value_or(Path());
+}
+
+std::string folder_name_start(const InstalledVersion& version) {
+    const std::string testing = fmt::format("testing-{}-", version.asset_id);
+    const bool is_testing = version.root.filename().native().starts_with(testing);
+    return is_testing ? testing : fmt::format("release-{}-", version.asset_id);
 }
 
 const ManagedInstallation* installation(const Entry& entry) {

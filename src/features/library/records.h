@@ -4,6 +4,7 @@
 #include "files/owned_file.h"
 #include <map>
 #include <memory>
+#include <set>
 
 // What the player has: `library-v1.json`, and the form in which its parts travel in backups.
 namespace library {
@@ -46,6 +47,8 @@ struct InstalledVersion {
 };
 
 Path program_in(const InstalledVersion& version);             // below `root`; empty when it is not known
+// With this the names of the folders begin in which copies of its package lie, wherever the game is.
+std::string folder_name_start(const InstalledVersion& version);
 
 struct ManagedInstallation {
     InstalledVersion current;
@@ -104,6 +107,8 @@ std::vector<const InstalledVersion*> recorded_versions(const Entry& entry);
 struct UninstalledGame {
     Entry entry;                                              // as it was
     std::vector<InstalledVersion> left_behind;                // by earlier uninstalls, newest first, until all came back
+    // Versions of which all came back that can: what the player has no more since then, he gave up.
+    std::set<Path> settled;
     static const json::Record table;
 };
 std::vector<const InstalledVersion*> recorded_versions(const UninstalledGame& game);

@@ -58,6 +58,16 @@ files::RelocatedRoots folders_of_next(const InstalledVersion& old, const Install
     }
 }
 
+Path program_of_earlier(const Entry& entry, const Path& root) {
+    const auto* installed = installation(entry);
+    if (!installed) return {};
+    const Path& program = installed->current.executable;
+    for (auto& [old, present] : entry.relocated_roots)
+        if (const auto inside = files::path_inside(root, old); inside && present == program.parent_path())
+            return *inside / program.filename();
+    return {};
+}
+
 void follow_files(Entry& entry, files::RelocatedRoots new_folders) {
     Relocation{new_folders}.how_it_starts(entry.now);
     for (auto& [old, present] : entry.relocated_roots) present = files::rebase_relocated_path(new_folders, present);
@@ -71,6 +81,7 @@ void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
     const Relocation relocation{new_folders};
     files::RelocatedRoots all_folders = new_folders;          // the next version may call some of them otherwise
     for (const InstalledVersion* version : recorded_versions(entry)) {
+        if (entry.relocated_roots.contains(version->root)) continue;            // what names it means the played one
         InstalledVersion moved = *version;
         relocation(moved);
         if (moved.root != version->root) all_folders.merge(folders_of_next(*version, moved));
@@ -87,6 +98,9 @@ void move_versions(Entry& entry, const files::RelocatedRoots& new_folders) {
 
 void move_versions(UninstalledGame& game, const files::RelocatedRoots& new_folders) {
     std::ranges::for_each(game.left_behind, Relocation{new_folders});
+    std::set<Path> settled;
+    for (const Path& root : game.settled) settled.insert(files::rebase_relocated_path(new_folders, root));
+    game.settled = std::move(settled);
     move_versions(game.entry, new_folders);
 }
 

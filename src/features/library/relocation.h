@@ -6,6 +6,9 @@ namespace library {
 // The folders of a version, each with the one of the next in which the same lies.
 files::RelocatedRoots folders_of_next(const InstalledVersion& old, const InstalledVersion& next);
 
+// Where an earlier version had its program, below its folder, as far as the entry remembers that; else empty.
+Path program_of_earlier(const Entry& entry, const Path& root);
+
 // The game's files are there now, whether they were moved or another version took the place of the old one. What the
 // entry says of the old folders follows, and it remembers both: that is how launch profiles follow.
 void follow_files(Entry& entry, files::RelocatedRoots new_folders);

@@ -99,38 +99,37 @@ void remove_own_files(const Path& root) {
     for (auto& path : own) (void)files::remove(path);
 }
 
-// The program lies below the root.
-struct Today { Path root, program; std::uint64_t restored_at = 0; };
-
-// The version that is played today, when it lies beside the given one.
-std::optional<Today> successor_of(const Core& core, const Path& version) {
-    const auto* installed = core.library->installation(version.parent_path().filename().native());
-    if (!installed || installed->current.root.parent_path() != version.parent_path()) return std::nullopt;
-    const library::InstalledVersion& current = installed->current;
-    return Today{current.root, program_in(current), current.restored_at};
+// The versions to which the player can go, the one that is played first.
+std::vector<library::InstalledVersion> present_versions(const Core& core, const std::string& game) {
+    const auto* installed = core.library->installation(game);
+    if (!installed) return {};
+    std::vector<library::InstalledVersion> versions = {installed->current};
+    versions.insert(versions.end(), installed->previous.begin(), installed->previous.end());
+    for (auto& version : versions) version.files.clear();     // may be many
+    return versions;
 }
 
-// What moved with the player into today's version and is the same there needs no second copy: mods may be gigabytes. But
-// of what he had before he restored a backup a folder goes only as a whole: he may want the newer world back. False when
-// it was stopped.
-bool remove_second_copies(const Path& root, const Leftover& old, const Today& today, const files::GoOn& go_on) {
+// What is the same in a version that the player has needs no second copy: mods may be gigabytes. But where a backup was
+// restored in between, a folder goes only as a whole: he may want the other world back. False when it was stopped.
+bool remove_second_copies(const Path& root, const Leftover& old, const library::InstalledVersion& present,
+                          const files::GoOn& go_on) {
     const auto left = files::scan_installed_files(root, go_on, files::Names::any);
     if (!left) return false;
-    const auto folders = old.program.empty() ? files::VersionFolders()
-                                             : files::version_folders(old.program, today.program);
+    const Path program = program_in(present);
+    const auto folders = old.program.empty() ? files::VersionFolders() : files::version_folders(old.program, program);
     struct Copy {
         Path mine, his;
         std::optional<files::Look> my_look = files::look_of(mine), his_look = files::look_of(his);
         bool is_as_before() const { return files::look_of(mine) == my_look && files::look_of(his) == his_look; }
     };
     std::map<Path, Copy> twice;                               // by the file's place in the old version
-    files::WholeFolders staying(old.program.empty() ? today.program : old.program);
+    files::WholeFolders staying(old.program.empty() ? program : old.program);
     for (const files::InstalledFile& file : left->files) {
-        const Copy copy{root / file.path, today.root / files::place_in_next(folders, file.path)};
+        const Copy copy{root / file.path, present.root / files::place_in_next(folders, file.path)};
         const bool may_be = copy.his_look && copy.his_look->size == file.bytes && !files::leads_through_link(copy.his);
         const auto digest = may_be ? files::sha256_file(copy.mine, go_on) : fail("");
         if (digest && digest == files::sha256_file(copy.his, go_on)) twice.emplace(file.path, copy);
-        else if (old.restored_at < today.restored_at) staying.add(file.path);
+        else if (old.restored_at != present.restored_at) staying.add(file.path);
     }
     for (auto& [place, copy] : twice)
         if (!staying.have(place) && copy.is_as_before()) (void)files::remove(copy.mine);
@@ -184,25 +183,37 @@ bool finish_version(const Clearing& work, Store::Locked core) {
     return true;
 }
 
+// What the player has in an earlier version and in those that he can still play. What he may take back from there is
+// held against the played one only. False when there is more to do.
+bool clear_players_files(const Clearing& work, const std::vector<library::InstalledVersion>& present,
+                         bool is_remembered) {
+    const Path& root = work.path;
+    if (present.empty()) return true;
+    const auto is_in_use = is_named_in_settings(root, present, work.go_on);
+    if (!is_in_use || *is_in_use) return false;               // the game may save there, until it forgets that folder
+    const auto is_beside = [&](auto& version) { return version.root.parent_path() == root.parent_path(); };
+    if (!is_beside(present.front())) return true;
+    if (!remove_installed_mods(root, work.go_on)) return false;
+    for (auto& version : std::span(present).first(is_remembered ? 1 : present.size()))
+        if (is_beside(version) && !remove_second_copies(root, work.item, version, work.go_on)) return false;
+    return true;
+}
+
 // The one way in which a version's files go that the library gave up: what its package brought, and what the player has
-// in today's version too. It waits until no other game uses the files and, where the game has left the library, until
+// in present versions too. It waits until no other game uses the files and, where the game has left the library, until
 // that has a version again.
 bool finish_original(const Clearing& work, Store::Locked core) {
     const Path& root = work.path;
     const std::string game = root.parent_path().filename();
     if (who_needs(*core, root) == Need::all_files) return who_needs(*core, root, game) != Need::all_files;
     if (is_played_in(*core, root)) return false;
-    const auto today = successor_of(*core, root);
+    const auto present = present_versions(*core, game);
+    const bool is_remembered = library::is_remembered(*core->library, root);
     const bool has_left = !core->library->find(game) && library::uninstalled_game(*core->library, game);
     core.release();
     if (files::kind_of(root) != files::Kind::missing) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
-        if (today) {
-            const auto is_in_use = is_named_in_settings(root, today->root, work.go_on);
-            if (!is_in_use || *is_in_use) return false;       // the game may save there, until it forgets that folder
-            if (!remove_installed_mods(root, work.go_on)) return false;
-            if (!remove_second_copies(root, work.item, *today, work.go_on)) return false;
-        }
+        if (!clear_players_files(work, present, is_remembered)) return false;
         remove_own_files(root);
         remove_empty_folders(root);
     }

@@ -4,6 +4,7 @@
 #include "base/parallel.h"
 #include "files/installed_files.h"
 #include "library/document.h"
+#include "library/installation.h"
 #include "library/relocation.h"
 #include "library/slot_owner.h"
 #include "storage/busy.h"
@@ -33,17 +34,10 @@ files::GoOn until_cancelled(const WorkProgress& move) { return [&](std::uint64_t
 
 // ---- what will move
 
-// With this a version's folder begins wherever the game lies.
-std::string name_start(const InstalledVersion& version) {
-    const std::string testing = fmt::format("testing-{}-", version.asset_id);
-    const bool is_testing = version.root.filename().native().starts_with(testing);
-    return is_testing ? testing : fmt::format("release-{}-", version.asset_id);
-}
-
 Result<std::string> new_folder_name(const InstalledVersion& version) {
     const Path checked = TRY(files::archive_entry_path(version.root.filename().native()));
     if (checked != checked.filename()) return fail("A managed version folder has an invalid name.");
-    return name_start(version) + Uuid::random().text();
+    return folder_name_start(version) + Uuid::random().text();
 }
 
 Result<> check_others(const Core& core, const MovePlan& plan) {
@@ -270,16 +264,29 @@ Result<std::string> move_game(Store& store, const MovePlan& plan, WorkProgress& 
                       : complete + " Saves, mods, and other remaining files were kept in the original folder too.";
 }
 
+// Nobody remembers much of what lies in the game's new folder from earlier.
+static Leftover earlier_copy(const Core& core, const std::string& game, const Path& folder) {
+    if (const auto left = library::uninstalled_game(*core.library, game))
+        for (auto* version : library::recorded_versions(*left)) if (version->root == folder) return given_up(*version);
+    Leftover copy{.kind = Leftover::Kind::original};
+    const Entry* entry = core.library->find(game);
+    if (!entry) return copy;
+    for (auto* version : library::recorded_versions(*entry))
+        if (folder.filename().native().starts_with(library::folder_name_start(*version))) copy = given_up(*version);
+    copy.restored_at = 0;                                     // rather too much of it stays
+    if (copy.program.empty()) copy.program = library::program_of_earlier(*entry, folder);
+    return copy;
+}
+
 Result<Unfinished> list_earlier_copies(Store& store, const MovePlan& plan, std::stop_token ending) {
+    auto core = TRY(store.lock());
     Leftovers earlier;
     files::Failure failure;
     for (std::filesystem::directory_iterator entry(plan.game_folder, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        Leftover& copy = earlier[entry->path()] = {.kind = Leftover::Kind::original};
-        for (auto* version : library::recorded_versions(*plan.entry))
-            if (entry->path().filename().native().starts_with(name_start(*version))) copy = given_up(*version);
-    }
+         entry.increment(failure))
+        earlier[entry->path()] = earlier_copy(*core, plan.entry->game_id, entry->path());
     for (auto& [source, name] : plan.versions) earlier.erase(plan.game_folder / name);
+    core.release();
     return Unfinished::list(store, std::move(earlier), std::move(ending));
 }
 

@@ -42,10 +42,11 @@ Need who_needs(const Core& core, const files::Path& folder, std::string_view lea
     return library::is_remembered(*core.library, folder) ? Need::player_files : Need::none;
 }
 
-Result<bool> is_named_in_settings(const files::Path& version, const files::Path& today, const files::GoOn& go_on) {
-    const std::string name = ascii_lower(version.filename().native());          // no other folder has it
+Result<bool> is_named_in_settings(const files::Path& earlier, std::span<const library::InstalledVersion> present,
+                                  const files::GoOn& go_on) {
+    const std::string name = ascii_lower(earlier.filename().native());          // no other folder has it
     std::vector<files::Path> folders = settings_folders();
-    folders.insert(folders.begin(), today);
+    for (auto& version : present) folders.push_back(version.root);
     for (const files::Path& folder : folders) {
         files::Failure missing;
         const files::Path root = std::filesystem::canonical(folder, missing);   // a prefix may be a link

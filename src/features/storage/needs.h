@@ -1,6 +1,7 @@
 #pragma once
 #include "core/core.h"
-#include "files/files.h"
+#include "library/records.h"
+#include <span>
 
 namespace storage {
 
@@ -13,9 +14,10 @@ enum class Need : std::uint8_t {
 // Asked before anything in there goes. What `leaving` needs does not count: it gives the folder up.
 Need who_needs(const Core& core, const files::Path& folder, std::string_view leaving = {});
 
-// Whether the game's own settings still name the folder of an earlier version. Many programs write down the whole path
-// of their folder when they first start, and go on saving there after updates. `today` is the version that is played.
-// It reads many small files, so nobody on its thread may hold Core.
-Result<bool> is_named_in_settings(const files::Path& version, const files::Path& today, const files::GoOn& go_on);
+// Whether the game's own settings, in those of its versions that the player can play, still name the folder of an
+// earlier one. Many programs write down the whole path of their folder when they first start, and go on saving there
+// after updates. It reads many small files, so nobody on its thread may hold Core.
+Result<bool> is_named_in_settings(const files::Path& earlier, std::span<const library::InstalledVersion> present,
+                                  const files::GoOn& go_on);
 
 }

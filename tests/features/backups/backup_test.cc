@@ -124,6 +124,11 @@ TEST_CASE("a backup that is restored after an uninstall counts, and the newer sa
     CHECK_FALSE(fs::exists(player.current() / "world/region9.dat"));         // two worlds in one would be none
     CHECK(save_in(first) == "12");
     CHECK(player("game_library_storage", game).contains(told));
+
+    fs::remove(player.current() / "evening.sav");             // what he gave up does not come back again and again
+    repair(player);
+    CHECK_FALSE(fs::exists(player.current() / "evening.sav"));
+    CHECK(player("game_library_storage", game).contains(told));
 }
 
 TEST_CASE("what somebody changed in a backup reaches no game") {

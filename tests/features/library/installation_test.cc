@@ -123,10 +123,10 @@ TEST_CASE("what names a folder from before a move is found in the next version, 
     Installed library;
     CHECK(library.install(1) == "");
     Entry entry = library.entry();
-    entry.relocated_roots = {{"/old/release-1", library.version(1).root}};
+    entry.relocated_roots = {{"/old/release-0-1", library.version(1).root}};
     CHECK(put_library_entry(*library.state, entry));
     CHECK(library.install(2) == "");
-    CHECK(files::rebase_relocated_path(library.entry().relocated_roots, "/old/release-1/Game-1/saves") ==
+    CHECK(files::rebase_relocated_path(library.entry().relocated_roots, "/old/release-0-1/Game-1/saves") ==
           library.version(2).root / "Game-2/saves");
 }
 

@@ -64,6 +64,18 @@ TEST_CASE("what was named before a move is found in the next version, whose fold
         CHECK(files::rebase_relocated_path(entry.relocated_roots, named) == present);
 }
 
+TEST_CASE("what named an earlier version, and means the played one since, does so after a move") {
+    const auto version = [](const std::string& root) {
+        return InstalledVersion{.root = root, .executable = root + "/bin/boats.exe"};
+    };
+    Entry entry{.game_id = "boats",
+                .now = {.managed = ManagedInstallation{version("/old/release-2"), {version("/old/release-1")}}},
+                .relocated_roots = {{"/old/release-1", "/old/release-2"}}};     // as earlier launchers wrote it
+    move_versions(entry, {{"/old/release-1", "/new/release-1"}, {"/old/release-2", "/new/release-2"}});
+    CHECK(files::rebase_relocated_path(entry.relocated_roots, "/old/release-1/bin/boats.exe") ==
+          "/new/release-2/bin/boats.exe");
+}
+
 TEST_CASE("path arguments follow a game that was moved") {
     const files::RelocatedRoots roots = {{"/games/old", "/games/new"}};
     for (auto& [argument, moved] : {std::pair("-data=/games/old/saves", "-data=/games/new/saves"),

@@ -266,6 +266,19 @@ TEST_CASE("second copies go also where the package's folder bears the version") 
     CHECK(names_of_files(left.root) == std::vector<std::string>{"boats-1/mods/changed"});
 }
 
+TEST_CASE("a folder that a game left by a move stays listed as long as the game saves there") {
+    Killed player;
+    const auto left = install(player.game / "release-1", "1"), today = install(player / "other/openttd/release-2", "1");
+    write_file(left.root / "saves/1.sav", "mine");
+    write_file(today.root / "game.conf", "saves = " + (left.root / "saves").native());
+    player.listed.items[left.root] = given_up(left);
+    player.remember(today);
+    CHECK(player.start() == 1);                               // so nobody tells the player to delete it
+    std::filesystem::remove(today.root / "game.conf");
+    CHECK(player.start() == 0);
+    CHECK(text_in(left.root / "saves/1.sav") == "mine");      // the disk that the game is on now may fail
+}
+
 TEST_CASE("a world from before a restored backup stays whole, and what is the same as today goes") {
     Killed player;
     const auto left = install(player.game / "release-1", "1");
@@ -279,6 +292,14 @@ TEST_CASE("a world from before a restored backup stays whole, and what is the sa
     player.listed.items[left.root] = given_up(left);
     CHECK(player.start() == 0);
     CHECK(names_of_files(left.root) == std::vector<std::string>{"world/index", "world/region1"});
+
+    auto retained = install(player.game / "release-3", "1");  // the player can go back to that world
+    for (const char* name : {"world/index", "world/region1"})
+        write_file(retained.root / name, text_in(left.root / name));
+    REQUIRE(put_game(*library::load_local_library(player.path).value(), "openttd", {{today, {retained}}}));
+    player.listed.items[left.root] = given_up(left);
+    CHECK(player.start() == 0);
+    CHECK_FALSE(std::filesystem::exists(left.root));
 }
 
 TEST_CASE("a launcher that is killed leaves nothing half done in the player's own folders") {
