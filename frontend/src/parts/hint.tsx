@@ -21,11 +21,16 @@ const linkAt = (target: Element) => {
     return link?.textContent === link?.href ? null : link;
 };
 
-const isCut = (one: Element) => one.scrollWidth > one.clientWidth && getComputedStyle(one).textOverflow === 'ellipsis';
+/// In a field the player moves along the text.
+const isCut = (one: Element) => one.scrollWidth > one.clientWidth && !one.matches('input')
+    && getComputedStyle(one).textOverflow === 'ellipsis';
+
+/// What the keyboard leads to holds its texts at any depth. The pointer rests on them.
+const partsOf = (target: Element) => (target.matches('a, button') ? target.querySelectorAll('*') : target.children);
 
 function reach({target}: Event) {
     if (!(target instanceof Element)) return;
-    const cut = [target, ...target.children].find(isCut), link = linkAt(target);
+    const cut = [target, ...partsOf(target)].find(isCut), link = linkAt(target);
     const beside = target.closest('[data-hint]') ?? cut ?? link;
     if (beside === under) return;
     under = beside;
