@@ -15,6 +15,7 @@ using std::chrono::milliseconds;
 
 constexpr const char* notes = "unfinished";
 constexpr std::uint64_t longest_note = store::capture_note.limit;
+constexpr std::uint64_t longest_head = 1'024;                 // of a film
 
 Asset new_asset(const CaptureTarget& target, Kind kind, bool audio) {
     const std::string id = Uuid::random().text();
@@ -76,6 +77,14 @@ Result<> Draft::keep(std::uint64_t seconds) {
     return {};
 }
 
+bool remove_if_empty(const Path& film) {
+    files::Failure failure;
+    const auto size = std::filesystem::file_size(film, failure);
+    if (!failure && size > longest_head) return false;
+    if (!failure) (void)files::remove(film);
+    return true;
+}
+
 void keep_abandoned_captures(State& state) {
     state.has_unlisted = false;
     files::Failure failure;
@@ -85,7 +94,9 @@ void keep_abandoned_captures(State& state) {
         if (!lock) continue;                                  // it is being made
         auto asset = store::read_state_file<Asset>(*note, longest_note);
         const auto file = asset ? resolve_capture_file(state.root, *asset) : std::unexpected(asset.error());
-        if (!file || !complete(*asset, *file) || add_capture(state, *asset)) (void)files::remove(*note);
+        const bool can_be_seen = file && complete(*asset, *file);
+        if (file && !can_be_seen) remove_if_empty(*file);
+        if (!can_be_seen || add_capture(state, *asset)) (void)files::remove(*note);
         else state.has_unlisted = true;
     }
 }

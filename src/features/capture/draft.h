@@ -22,6 +22,9 @@ private:
     bool is_kept = false;
 };
 
+// Removes a film that has no more than its head: nobody could see it, nor find it in a list to delete it. False when
+// there is more to it.
+bool remove_if_empty(const files::Path& film);
 // Puts into the index what can be looked at of the captures that nobody makes any more.
 void keep_abandoned_captures(State& state);
 

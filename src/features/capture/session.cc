@@ -15,11 +15,12 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
 constexpr std::uint32_t replay_lengths[] = {30, 60, 120};
-constexpr std::uint64_t smallest_recording = 1'024;
 constexpr std::size_t most_waiting_saves = 2;
 constexpr const char* buffer = "the replay buffer";
 constexpr const char* has_stopped = "The recorder stopped unexpectedly. ";
 constexpr int most_idle_passes = 125;                         // some ten seconds
+constexpr auto rest_after_change = 1s;                        // of the window's size: who drags it pauses on the way
+constexpr auto shortest_film = 2s;                            // between two of its sizes
 
 // One recording or replay buffer, on a thread of its own.
 class Film {
@@ -34,6 +35,7 @@ private:
     struct Recorder {
         std::shared_ptr<void> hold;
         Encoder encoder;
+        steady_clock::time_point since = steady_now();
         std::uint64_t written = 0;                            // bytes of the recording, or pieces of the buffer
         int idle_passes = 0;                                  // since that grew
     };
@@ -52,6 +54,7 @@ private:
     Result<> notice_gap();
     void answer_save();
     Result<> follow_window();
+    Result<> end_film();
     Result<> start();
     Result<> leave_game();
     Result<> pause();
@@ -75,6 +78,7 @@ private:
     std::optional<CaptureTarget> input;                       // how the window can be filmed
     std::optional<Recorder> recorder;
     std::optional<Size> seen, filmed;                         // the window's, in the last pass and in the film
+    steady_clock::time_point changed;                         // when that of the window last did
     std::uint64_t last_piece = 0;                             // the one that was being written in the last pass
     Beginnings begun;
     std::optional<steady_clock::time_point> started, lost_at;
@@ -137,9 +141,7 @@ Result<> Film::run() {
 }
 
 Result<> Film::keep_recording() {
-    files::Failure failure;
-    const auto size = std::filesystem::file_size(recording->file(), failure);
-    if (failure || size <= smallest_recording) return {};
+    if (remove_if_empty(recording->file())) return {};
     TRY(recording->keep(seconds_since_start()));
     has_kept = true;
     return {};
@@ -190,16 +192,21 @@ void Film::answer_save() {
 // film, and a replay buffer starts anew.
 Result<> Film::follow_window() {
     in_sight = steady_now();
-    const auto size = size_of_window();
-    const bool is_at_rest = size && size == std::exchange(seen, size);
-    if (recorder && size && size != filmed) {
-        stop_recorder();
-        if (!is_replay()) {
-            TRY(keep_recording());
-            recording.emplace(state, target, kind, options.audio);
-        }
-    }
+    const auto size = size_of_window(), before = std::exchange(seen, size);
+    if (before && size != before) changed = steady_now();
+    if (recorder && size && size != filmed) TRY(end_film());
+    const bool is_at_rest = size && size == before && steady_now() - changed >= rest_after_change;
     return recorder || !is_at_rest ? Result<>() : start();
+}
+
+Result<> Film::end_film() {
+    const bool is_worth_keeping = steady_now() - recorder->since >= shortest_film;
+    stop_recorder();
+    if (is_replay()) return {};
+    if (is_worth_keeping) TRY(keep_recording());
+    else (void)files::remove(recording->file());
+    recording.emplace(state, target, kind, options.audio);
+    return {};
 }
 
 Result<> Film::start() {
@@ -241,8 +248,9 @@ Result<> Film::leave_game() {
     stop_recorder();
     if (is_replay()) return pause();
     const char* left = "Recording ended when you switched away from the game.";
-    if (was_filmed) return finish(left);
-    if (is_in_overlay(state, target)) in_sight = steady_now();
+    const bool is_at_overlay = is_in_overlay(state, target);
+    if (was_filmed || (started && is_at_overlay)) return finish(left);
+    if (is_at_overlay) in_sight = steady_now();
     if (steady_now() - in_sight > 6s)
         return finish(started ? left : "Capture cancelled before returning to the game.");
     return {};

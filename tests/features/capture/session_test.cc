@@ -113,6 +113,7 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
     CHECK(player.has_phase("armed"));
     player.close_overlay();
     REQUIRE(soon([&] { return player.has_filmed(2); }));
+    player.launcher->look(R"("later":2000)");
     player.show(player.game, 1, "[0,0,1920,1080]");
     REQUIRE(soon([&] { return player.has_filmed(3); }));
     CHECK(player.message() == "The game's window changed its size, so the recording goes on in another film.");
@@ -127,6 +128,40 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
     REQUIRE(soon([&] { return player.has_ended(); }));
     CHECK(player.message() == "Capture stopped.");
     CHECK(player.kinds().size() == 3);
+}
+
+TEST_CASE("a window that is dragged to another size leaves no scraps of films, nor does a film without pictures") {
+    Filmer player;
+    if (!player.play()) return;
+    const auto starts = [&] {
+        const auto words = text_in(player.data() / "words");
+        return std::ranges::count(words, '\n');
+    };
+    player.start("overlay_record_start");
+    REQUIRE(soon([&] { return player.has_filmed(1); }));
+    player.launcher->look(R"("later":2000)");
+    for (const int pause : {1, 2, 3}) {
+        player.show(player.game, 1, fmt::format("[0,0,{},720]", 1'000 + pause));
+        REQUIRE(soon([&] { return starts() == 1 + pause && player.has_filmed(2); }));
+    }
+    player.open_overlay();
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.kinds().size() == 2);
+    CHECK(player.files() == 2);
+
+    player.record_with("head -c 803 /dev/zero > \"$file\"\nread -r quit");
+    const auto begin = [&] {
+        player.show(player.game);
+        player.start("overlay_record_start");
+        REQUIRE(soon([&] { return player.files() == 3; }));
+    };
+    begin();
+    player.open_overlay();
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.files() == 2);
+    begin();
+    player.Player::start();                                   // it was killed meanwhile
+    CHECK(soon([&] { return player.files() == 2; }));
 }
 
 TEST_CASE("the last moments are saved from the game or the overlay, and what was not saved goes when the player leaves") {
