@@ -108,9 +108,8 @@ Result<std::optional<PanelSnapshot>> PinnedNote::snapshot() {
 
 // The game is in front with any of its windows: it may make the one anew that the note was pinned above. Nothing while
 // the library is busy.
-std::optional<PinnedNote::Game> PinnedNote::look_at_game(const Note& pinned) {
+std::optional<PinnedNote::Game> PinnedNote::look_at_game(const Note& pinned, const Front& front) {
     if (!overlay.is_enabled()) return Game::ended;
-    const auto front = shell.desktop().front();
     const auto core = store.try_lock();
     if (!core) return std::nullopt;
     if (active_account(**core) != pinned.account || !is_still_running(pinned.target, **core)) return Game::ended;
@@ -123,7 +122,8 @@ void PinnedNote::follow_game() {
     if (!now || !**now) return;
     Note& pinned = ***now;
     const auto panel = shell.window(window);
-    const auto game = look_at_game(pinned);
+    const Front front = shell.desktop().front();
+    const auto game = look_at_game(pinned, front);
     if (!panel || game == Game::ended) {
         shell.destroy(window);
         return (*now)->reset();
@@ -133,7 +133,7 @@ void PinnedNote::follow_game() {
     if (!game) return;                                        // the next round tells
     // A game that fills the screen stays in front below the overlay, whose own buttons the note would cover.
     const bool shows = pinned.arranging ? game == Game::in_front || (open && open->focused)
-                                        : game == Game::in_front && !(open && open->visible);
+                                        : game == Game::in_front && !overlay.covers(front->id);
     if (shows && !pinned.arranging && !is_on_screen(panel->place, shell.monitors()))
         if (const auto below = overlay.game_window().value_or(std::nullopt)) place_above(*below);
     if (shows != panel->visible) shows ? shell.show(window) : shell.hide(window);

@@ -4,7 +4,7 @@
 namespace overlay {
 
 // One note of the player's above the game, for as long as that runs. Its window lets every click through and hides while
-// another program is in front, or the overlay. The next start knows nothing of it.
+// another program is in front, or the overlay lies over the game. The next start knows nothing of it.
 class PinnedNote {
 public:
     PinnedNote(shell::Shell& shell, Store& store, Overlay& overlay);
@@ -25,7 +25,8 @@ private:
     };
 
     enum class Game : std::uint8_t { in_front, behind, ended };
-    std::optional<Game> look_at_game(const Note& pinned);
+    using Front = std::optional<platform::ForeignWindow>;
+    std::optional<Game> look_at_game(const Note& pinned, const Front& front);
     void place_above(const platform::ForeignWindow& game);
     bool set_arranging(Note& pinned, bool on);
     void follow_game();

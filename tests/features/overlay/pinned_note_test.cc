@@ -96,6 +96,11 @@ TEST_CASE("a pinned note covers no button of the overlay over a game that fills 
     CHECK(player.becomes("hidden"));
     player("overlay_close", "{}", over_game);
     CHECK(player.becomes("shown"));
+
+    player("overlay_preview");                                // lies over no game
+    CHECK(player.becomes("hidden"));
+    player.show(player.game, 1, "[0,0,1920,1080]", true);
+    CHECK(player.becomes("shown"));
 }
 
 TEST_CASE("a pinned note goes on above the next window of its game") {
