@@ -63,8 +63,10 @@ public:
     // While it asks the player whether to save, say, it gets all the time that he takes. When it is still there 5 s after
     // that, he chose to play on. Asked once more while its question stands, it gets the signal.
     bool ask_to_end(std::chrono::milliseconds patience);
-    bool is_ending() const { return ending.has_value(); }
+    bool is_ending() const { return is_stopped; }             // it was asked to, and its player has not played on
     bool is_asking_player() const;                            // because it was asked to end
+    // Ends within the patience that it was asked with. Once it has asked its player something, it does as he says.
+    bool ends_by_itself() const { return is_stopped && !question(); }
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
     bool limit_memory(std::uint64_t bytes);
 

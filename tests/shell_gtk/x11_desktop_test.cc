@@ -1,8 +1,9 @@
 #include "app/load.h"
 #include "launch/tracking.h"
+#include "marketplace/previews/play.h"
 #include "platform/desktop.h"
 #include "shell_gtk/programs.h"
-#include "support/folder.h"
+#include "support/profile.h"
 #include <algorithm>
 #include <atomic>
 #include <doctest/doctest.h>
@@ -183,6 +184,25 @@ TEST_CASE("a preview ends with the launcher also while it asks its player someth
     auto left = Process::find(game);
     REQUIRE(left);
     left->stop();
+}
+
+TEST_CASE("a preview counts as stopped once it asks its player whether to save") {
+    Screen screen;
+    Profile player;
+    const previews::Target target = {std::string(32, 'b'), Uuid::random().text(), Uuid::random().text(), "x64", 1'000, "1.0"};
+    {
+        const auto core = player.store.lock().value();
+        const launch::PreviewOwner owner{target.account_key, core->sessions->identity};
+        REQUIRE(launch::track(*core, "private-preview:" + target.publication_id,
+                              screen.play(player.folder, "ask()", asking),
+                              {.kind = launch::Launch::Kind::preview, .owner = owner}));
+    }
+    CHECK(previews::stop_preview(player.store, target));
+    const auto core = player.store.lock().value();
+    auto* left = previews::running_preview(*core, target.publication_id);
+    REQUIRE(left);
+    CHECK(left->process.is_asking_player());
+    left->process.stop();
 }
 
 TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {

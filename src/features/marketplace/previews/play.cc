@@ -124,7 +124,9 @@ Result<> stop_preview(Store& store, const Target& target) {
 
     for (const auto latest = steady_now() + std::chrono::seconds(8); steady_now() < latest;) {
         auto now = TRY(store.lock());
-        if (!running_preview(*now, target.publication_id)) return launch::watch_tracked_games(*now), Result<>();
+        const auto* running = running_preview(*now, target.publication_id);
+        if (!running) return launch::watch_tracked_games(*now), Result<>();
+        if (!running->process.ends_by_itself()) return {};    // the rest is the player's
         now.release();
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
