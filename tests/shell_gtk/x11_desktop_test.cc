@@ -186,6 +186,25 @@ TEST_CASE("a preview ends with the launcher also while it asks its player someth
     left->stop();
 }
 
+TEST_CASE("the launcher ends at once when the player has just chosen to play on") {
+    Screen screen;
+    TemporaryFolder folder;
+    Core core = app::load(folder.path).value();
+    REQUIRE(launch::track(core, "boats", screen.play(folder, "ask()", asking), {}));
+    auto& game = launch::running_game(core, "boats")->process;
+    const ProgramId id = game.id();
+    REQUIRE(launch::stop_game(core, "boats"));
+    REQUIRE(comes([&] { return game.is_asking_player(); }));
+    type({"key", "n"});
+    REQUIRE(comes([&] { return !game.is_asking_player(); }));
+    const auto begun = steady_now();
+    launch::end_sessions(core);
+    CHECK(steady_now() - begun < 3s);
+    auto left = Process::find(id);
+    REQUIRE(left);
+    left->stop();
+}
+
 TEST_CASE("a preview counts as stopped once it asks its player whether to save") {
     Screen screen;
     Profile player;

@@ -74,7 +74,7 @@ void end_with_launcher(Core& core) {
         if (tracked.process.is_ending()) ending.push_back(&tracked);
     }
     const auto is_settled = [](TrackedGame* tracked) {
-        return tracked->process.has_ended() || (!tracked->launch.is_preview() && tracked->process.is_asking_player());
+        return tracked->process.has_ended() || (!tracked->launch.is_preview() && !tracked->process.ends_by_itself());
     };
     for (const auto latest = steady_now() + 11s; steady_now() < latest; std::this_thread::sleep_for(10ms))
         if (std::ranges::all_of(ending, is_settled)) return;
