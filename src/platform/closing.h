@@ -13,6 +13,7 @@ public:
     struct Question {
         bool is_open;
         std::chrono::steady_clock::time_point since;          // its latest window came, or the last one went
+        bool has_window;                                      // else the program's own stays, and it may be inside
     };
     virtual ~Closing() = default;
     // What the player is or was asked since; followed on a thread of its own, which brings each of its windows to the
@@ -20,7 +21,7 @@ public:
     virtual std::optional<Question> question() const = 0;
 };
 
-// Nothing when none of these programs' windows listens to that.
-std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant);
+// Nothing when none of these programs' windows listens to that. The last time, only a question with a window counts.
+std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time);
 
 }

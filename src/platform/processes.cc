@@ -254,6 +254,8 @@ bool Process::may_still_save() {
     if (!ending) return false;
     const bool is_there = is_group_running(program.pid);
     if (const auto asked = question(); is_there && asked) {
+        ending->latest_signal = steady_now() + ending->patience;  // if it hangs after all
+        ending->latest_end = ending->latest_signal + ending->patience;
         if (asked->is_open || steady_now() < asked->since + 5s) return true;
         ending.reset();
         is_stopped = false;
@@ -275,7 +277,7 @@ bool Process::may_still_save() {
 bool Process::ask_to_end(std::chrono::milliseconds patience) {
     if (has_ended()) return true;
     const auto asked = question();
-    const bool insists = asked && asked->is_open;
+    const bool insists = asked && asked->is_open, is_sure = insists && asked->has_window;
     if (insists && steady_now() < asked->since + 3s) return true;
     if (asked) ending.reset();                                // it was answered, or will not be: this begins anew
 
@@ -285,8 +287,9 @@ bool Process::ask_to_end(std::chrono::milliseconds patience) {
     };
     Ending next;
     if (ending) next.closing = ending->closing;
-    else if (!insists) next.closing = ask_windows_to_close(is_ours);
+    else if (!is_sure) next.closing = ask_windows_to_close(is_ours, insists);
     if (!next.closing && ::kill(-pid_t(program.pid), SIGTERM) != 0) return false;
+    next.patience = patience;
     next.latest_signal = steady_now() + patience;
     next.latest_end = next.latest_signal + (next.closing ? patience : 0ms);
     if (ending) {

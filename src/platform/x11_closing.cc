@@ -8,52 +8,79 @@
 namespace platform {
 namespace {
 
-class CloseWish {
+using namespace std::chrono_literals;
+
+constexpr auto between_looks = 350ms;
+constexpr int most_silent_looks = 6;                          // some two seconds
+constexpr auto time_to_go = 1s, time_to_answer = 30s;
+
+// Speaks to windows as a window manager does.
+class Manager {
 public:
-    bool send(xcb_window_t window) {
-        if (!listens(window)) return false;
-        xcb_client_message_event_t wish = {.response_type = XCB_CLIENT_MESSAGE, .format = 32};
-        wish.window = window;
-        wish.type = protocols;
-        wish.data.data32[0] = close;
-        const auto* told = reinterpret_cast<const char*>(&wish);
+    Manager() {
+        constexpr std::uint32_t wanted = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;  // signs of life go to the root window
+        xcb_change_window_attributes(x, x.root(), XCB_CW_EVENT_MASK, &wanted);
+    }
+    bool ask_to_close(std::uint64_t window) { return tell(xcb_window_t(window), close); }
+    void ask_for_sign_of_life(std::uint64_t window) { tell(xcb_window_t(window), ping); }
+    // Since the last time that this was asked.
+    bool has_heard_from(const std::vector<std::uint64_t>& windows) {
+        bool has_heard = false;
+        while (const Answer<xcb_generic_event_t> event{xcb_poll_for_event(x)}) {
+            const auto& sign = reinterpret_cast<const xcb_client_message_event_t&>(*event);
+            if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && sign.type == protocols &&
+                sign.data.data32[0] == ping && std::ranges::count(windows, sign.data.data32[2]))
+                has_heard = true;
+        }
+        return has_heard;
+    }
+
+private:
+    bool tell(xcb_window_t window, xcb_atom_t what) {
+        if (!listens(window, what)) return false;
+        xcb_client_message_event_t message = {.response_type = XCB_CLIENT_MESSAGE, .format = 32};
+        message.window = window;
+        message.type = protocols;
+        message.data.data32[0] = what;
+        message.data.data32[2] = window;
+        const auto* told = reinterpret_cast<const char*>(&message);
         // Its answer is awaited: what the server has not read when the connection ends can be lost.
         const auto sent = xcb_send_event_checked(x, false, window, XCB_EVENT_MASK_NO_EVENT, told);
         return !Answer<xcb_generic_error_t>(xcb_request_check(x, sent));
     }
-
-private:
     // The connection of one that does not would be cut off.
-    bool listens(xcb_window_t window) {
+    bool listens(xcb_window_t window, xcb_atom_t what) {
         const auto asked = xcb_get_property(x, false, window, protocols, XCB_ATOM_ATOM, 0, 64);
         const Answer<xcb_get_property_reply_t> answer(xcb_get_property_reply(x, asked, nullptr));
         if (!answer || answer->format != 32) return false;
         const auto* first = static_cast<const xcb_atom_t*>(xcb_get_property_value(answer.get()));
-        return std::ranges::count(std::span(first, answer->value_len), close) > 0;
+        return std::ranges::count(std::span(first, answer->value_len), what) > 0;
     }
 
     X11Connection x;
-    const xcb_atom_t protocols = x.atom("WM_PROTOCOLS"), close = x.atom("WM_DELETE_WINDOW");
+    const xcb_atom_t protocols = x.atom("WM_PROTOCOLS"), close = x.atom("WM_DELETE_WINDOW"),
+                     ping = x.atom("_NET_WM_PING");
 };
 
 class X11Closing final : public Closing {
 public:
-    explicit X11Closing(std::function<bool(std::uint32_t pid)> is_meant) : is_meant(std::move(is_meant)) {}
+    X11Closing(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time)
+        : is_meant(std::move(is_meant)), is_last_time(is_last_time) {}
 
     bool ask() {
         const auto windows = desktop->windows();              // none without a screen
         if (windows.empty()) return false;
         for (auto& window : windows) known.insert(window.id);
-        CloseWish wish;
         const auto ask = [&](bool owned) {
-            return std::ranges::count_if(windows, [&](const ForeignWindow& window) {
-                return bool(window.owner) == owned && is_meant(window.pid) && wish.send(xcb_window_t(window.id));
-            }) > 0;
+            for (auto& window : windows)
+                if (bool(window.owner) == owned && is_meant(window.pid) && manager.ask_to_close(window.id))
+                    asked.push_back(window.id);
+            return !asked.empty();
         };
         if (!ask(false) && !ask(true)) return false;          // some programs have a hidden window own the one that shows
         desktop->when_front_changes([this] { bell.ring(); });
         worker.start("tolvu-closing", [this](std::stop_token stop) {
-            do look(); while (bell.wait(stop, std::chrono::milliseconds(350)));
+            do look(); while (bell.wait(stop, between_looks));
         });
         return true;
     }
@@ -67,12 +94,32 @@ private:
     void look() {
         const auto windows = desktop->windows();
         const auto asks = std::ranges::find_if(windows, [&](auto& window) { return is_question(window, windows); });
-        const std::uint64_t found = asks == windows.end() ? 0 : asks->id;
-        if (std::exchange(open, found) == found) return;
+        const std::uint64_t inside = window_with_question(windows), found = asks == windows.end() ? inside : asks->id;
+        const std::uint64_t before = std::exchange(open, found);
+        if (before == found) return;
         if (found) desktop->focus(found);
+        const bool has_window = !was_asked(found ? found : before);
+        const bool has_gone = !found && steady_now() < begun + time_to_answer;
         const std::lock_guard lock(mutex);
-        last = {found != 0, steady_now()};
+        if (has_window || !(is_last_time || has_gone)) last = {found != 0, steady_now(), has_window};
+        else last.reset();                                    // its program is to end in time
     }
+
+    // Many games draw their question themselves. Such a one stays and gives signs of life; one that hangs gives none.
+    // Nobody sees the answer, so after a while it counts as given.
+    std::uint64_t window_with_question(const std::vector<ForeignWindow>& windows) {
+        silent_looks = manager.has_heard_from(asked) ? 0 : silent_looks + 1;
+        if (last && !was_asked(open)) return 0;               // it has windows for its questions
+        const auto passed = steady_now() - begun;
+        for (const auto window : asked) {
+            const auto found = std::ranges::find(windows, window, &ForeignWindow::id);
+            if (found == windows.end() || !found->visible) continue;
+            manager.ask_for_sign_of_life(window);
+            return silent_looks < most_silent_looks && passed > time_to_go && passed < time_to_answer ? window : 0;
+        }
+        return 0;
+    }
+    bool was_asked(std::uint64_t window) const { return std::ranges::count(asked, window) > 0; }
 
     // Some programs have tool windows all the time, or a hidden window own the one that is played in.
     bool is_question(const ForeignWindow& window, const std::vector<ForeignWindow>& all) const {
@@ -81,10 +128,15 @@ private:
     }
 
     const std::function<bool(std::uint32_t pid)> is_meant;
+    const bool is_last_time;
     std::set<std::uint64_t> known;                            // the windows that were there before
+    std::vector<std::uint64_t> asked;                         // those of them that were to close
+    const std::chrono::steady_clock::time_point begun = steady_now();
     std::uint64_t open = 0;                                   // the question's, if there is one
+    int silent_looks = most_silent_looks;                     // since the last sign of life
     mutable std::mutex mutex;
     std::optional<Question> last;
+    Manager manager;
     Bell bell;
     const std::unique_ptr<Desktop> desktop = x11_desktop();   // rings it
     Worker worker;                                            // uses all others
@@ -92,8 +144,8 @@ private:
 
 }
 
-std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant) {
-    auto closing = std::make_shared<X11Closing>(std::move(is_meant));
+std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time) {
+    auto closing = std::make_shared<X11Closing>(std::move(is_meant), is_last_time);
     return closing->ask() ? closing : nullptr;
 }
 

@@ -109,14 +109,41 @@ gtk.gtk_window_set_transient_for(window, owner)
     CHECK(comes([&] { return owned.has_ended(); }));
     CHECK(text_in(folder / "save") == "level 9");
 
-    auto staying = screen.play(folder, "1", R"(
+    auto hanging = screen.play(folder, "(lambda: __import__('time').sleep(99))", R"(
 tools = new_window()
 gtk.gtk_window_set_transient_for(tools, window)
 gtk.gtk_widget_show(tools)
 )");
-    CHECK(staying.ask_to_end(300ms));
-    CHECK_FALSE(staying.has_ended());
-    CHECK(comes([&] { return staying.has_ended(); }));
+    CHECK(hanging.ask_to_end(300ms));
+    CHECK_FALSE(hanging.has_ended());
+    CHECK(comes([&] { return hanging.has_ended(); }));
+}
+
+TEST_CASE("a game that asks inside its own window comes to the front, and ends when it is stopped once more") {
+    Screen screen;
+    TemporaryFolder folder;
+    const auto ask = [&](Process& game) {
+        const Program launcher = open_window("Harbour");
+        REQUIRE(screen.shows_in_front(launcher));
+        CHECK(game.ask_to_end(3s));
+        REQUIRE(comes([&] { return game.is_asking_player(); }));
+        CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+    };
+    auto game = screen.play(folder, "1");
+    ask(game);
+    {
+        const ClocksAhead later(31s);
+        CHECK_FALSE(game.has_ended());
+        REQUIRE(comes([&] { return !game.is_asking_player(); }));
+        const ClocksAhead much_later(6s);
+        CHECK_FALSE(game.has_ended());
+        CHECK_FALSE(game.is_ending());                        // he plays on
+    }
+    ask(game);
+    const ClocksAhead later(4s);
+    CHECK(game.ask_to_end(3s));
+    CHECK_FALSE(game.has_ended());
+    CHECK(comes([&] { return game.has_ended(); }));
 }
 
 TEST_CASE("a game that asks its player whether to save waits for the answer, and goes on if he cancels") {
@@ -208,7 +235,8 @@ TEST_CASE("the launcher ends at once when the player has just chosen to play on"
 TEST_CASE("a preview counts as stopped once it asks its player whether to save") {
     Screen screen;
     Profile player;
-    const previews::Target target = {std::string(32, 'b'), Uuid::random().text(), Uuid::random().text(), "x64", 1'000, "1.0"};
+    const std::string listing = Uuid::random().text(), publication = Uuid::random().text();
+    const previews::Target target = {std::string(32, 'b'), listing, publication, "x64", 1'000, "1.0"};
     {
         const auto core = player.store.lock().value();
         const launch::PreviewOwner owner{target.account_key, core->sessions->identity};
