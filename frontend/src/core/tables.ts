@@ -436,6 +436,7 @@ export type GameStorage = {
     portableBackup: boolean;
     earlierFiles?: string;
     areEarlierFilesAway?: boolean;
+    areEarlierFilesSettled?: boolean;
     replacedFiles?: string;
     leftByRepairs?: string[];
     leftByMoves?: string[];

@@ -28,8 +28,11 @@ Result<std::string> activate_restored_installation(Store& store, const std::stri
                                                    const files::GoOn& go_on) {
     const Path root = package.root = folder / fmt::format("release-{}-{}", package.asset_id, Uuid::random().text());
     package.restored_at = now_unix_ms();
-    const auto before = TRY(store.lock())->library->share(game);
-    Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), package)));
+    auto core = TRY(store.lock());
+    const auto before = core->library->share(game);
+    const auto uninstalled = library::uninstalled_game(*core->library, game);
+    core.release();
+    Unfinished listed = TRY(Unfinished::list(store, folders_of_activation(before.get(), uninstalled.get(), package)));
     std::string title;
     const auto check = [&](Core& core) -> Result<> {
         TRY(go_on(0));                                        // under the lock that whoever cancels takes too

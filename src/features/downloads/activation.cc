@@ -219,16 +219,13 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
     const Remains remains = adopted ? Remains() : TRY(find_remains(run));
     const auto& uninstalled = remains.game;
     if (adopted) version.restored_at = now_unix_ms();
-    storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), version);
+    storage::Leftovers leftovers = storage::folders_of_activation(entry.get(), uninstalled.get(), version);
     const InstalledVersion* last = adopted ? nullptr : last_version(entry.get(), uninstalled.get());
     if (last) version.data_prepared = last->data_prepared && last->digest == version.digest;
     TRY(storage::lock_when_not_played(run.store, run.job.game_id));              // his saves have to come along
     const auto progress = tell(Status::activating);
     const Carried carried = adopted ? TRY(adopt_existing_folder(*adopted, payload, staged, progress))
                                     : TRY(carry_over(entry.get(), uninstalled.get(), next, version, progress));
-    if (uninstalled)
-        for (auto* old : library::recorded_versions(*uninstalled))
-            leftovers[old->root] = storage::given_up(*old);
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
     if (last) library::take_saves_along(TRY(run.store.lock())->data_folder, library::folders_of_next(*last, version));
 

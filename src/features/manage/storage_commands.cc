@@ -43,6 +43,7 @@ struct GameStorage {
     bool portable_backup = false;
     std::optional<string> earlier_files;                      // of the player's, which the next install takes over
     bool are_earlier_files_away = false;                      // their disk is
+    bool are_earlier_files_settled = false;                   // all came back that can
     std::optional<Path> replaced_files;                       // what repairs put aside
     std::vector<Path> left_by_repairs;                        // versions that still have it, as there was no room
     std::vector<Path> left_by_moves;                          // folders with copies of the player's files
@@ -57,6 +58,7 @@ constinit const json::Record GameStorage::table = {"GameStorage", json::strict, 
     json::required("portableBackup", &GameStorage::portable_backup),
     json::defaulted("earlierFiles", &GameStorage::earlier_files).unless_empty(),
     json::defaulted("areEarlierFilesAway", &GameStorage::are_earlier_files_away).unless_empty(),
+    json::defaulted("areEarlierFilesSettled", &GameStorage::are_earlier_files_settled).unless_empty(),
     json::defaulted("replacedFiles", &GameStorage::replaced_files).unless_empty(),
     json::defaulted("leftByRepairs", &GameStorage::left_by_repairs).unless_empty(),
     json::defaulted("leftByMoves", &GameStorage::left_by_moves).unless_empty(),
@@ -97,6 +99,7 @@ void add_earlier_files(const Core& core, const string& game, GameStorage& storag
         storage.are_earlier_files_away = !resolve_installation_root(core.storage->locations, game, *version);
         if (!storage.are_earlier_files_away && files::kind_of(version->root) != files::Kind::folder) continue;
         storage.earlier_files = version->root.native();
+        storage.are_earlier_files_settled = left->settled.contains(version->root);
         return;
     }
 }

@@ -208,6 +208,8 @@ bool finish_original(const Clearing& work, Store::Locked core) {
     if (who_needs(*core, root) == Need::all_files) return who_needs(*core, root, game) != Need::all_files;
     if (is_played_in(*core, root)) return false;
     const auto present = present_versions(*core, game);
+    const auto is_away = [&](auto& version) { return !ensure_connected(core->storage->locations, game, version); };
+    if (std::ranges::any_of(present, is_away)) return false;  // its settings may name this folder
     const bool is_remembered = library::is_remembered(*core->library, root);
     const bool has_left = !core->library->find(game) && library::uninstalled_game(*core->library, game);
     core.release();

@@ -273,7 +273,9 @@ static Leftover earlier_copy(const Core& core, const std::string& game, const Pa
     if (!entry) return copy;
     for (auto* version : library::recorded_versions(*entry))
         if (folder.filename().native().starts_with(library::folder_name_start(*version))) copy = given_up(*version);
-    copy.restored_at = 0;                                     // rather too much of it stays
+    // Nor whether a backup was restored since: then rather too much of it stays.
+    const auto was_restored = [](auto* version) { return version->restored_at != 0; };
+    copy.restored_at = std::ranges::any_of(library::recorded_versions(*entry), was_restored);
     if (copy.program.empty()) copy.program = library::program_of_earlier(*entry, folder);
     return copy;
 }

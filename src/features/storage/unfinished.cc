@@ -94,10 +94,13 @@ bool has_leftovers(const Core& core, const Path& folder) {
     return first != items.end() && files::path_inside(folder, first->first);
 }
 
-Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next) {
+Leftovers folders_of_activation(const library::Entry* entry, const library::UninstalledGame* uninstalled,
+                                const library::InstalledVersion& next) {
     Leftovers folders = {{next.root, {Kind::version}}};
     if (entry)
         for (auto& forgotten : library::versions_to_forget(*entry, next)) folders[forgotten.root] = given_up(forgotten);
+    if (uninstalled)
+        for (auto* old : library::recorded_versions(*uninstalled)) folders[old->root] = given_up(*old);
     return folders;
 }
 

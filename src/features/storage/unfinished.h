@@ -69,8 +69,9 @@ bool is_unfinished_version(Store& store, const Path& folder);
 bool has_leftovers(const Core& core, const Path& folder);
 
 // What must not stay when the next version's activation is broken off: its folder until the library has it, and what
-// the package brought of those that the library forgets for it.
-Leftovers folders_of_activation(const library::Entry* entry, const library::InstalledVersion& next);
+// the package brought of those that the library forgets for it. Of a game that comes back, also what is in it again.
+Leftovers folders_of_activation(const library::Entry* entry, const library::UninstalledGame* uninstalled,
+                                const library::InstalledVersion& next);
 
 // Things that are listed while this lives. When it ends, nobody on its thread may hold the library lock.
 class Unfinished {

@@ -131,6 +131,18 @@ TEST_CASE("a backup that is restored after an uninstall counts, and the newer sa
     CHECK(player("game_library_storage", game).contains(told));
 }
 
+TEST_CASE("a save that is deleted after a backup brought it back does not come back from an earlier copy") {
+    Keeper player;
+    if (!player.has_sample) return;
+    write_text(player.current() / "evening.sav", "20");
+    REQUIRE(player.back_up(player.backup).starts_with("\"Backed up"));
+    CHECK(player("uninstall_game", R"({"gameId":"paper-boats"})").starts_with("\"Removed"));
+    CHECK(player.restore(player.backup).starts_with("\"Restored"));
+    CHECK(fs::remove(player.current() / "evening.sav"));
+    repair(player);
+    CHECK_FALSE(fs::exists(player.current() / "evening.sav"));
+}
+
 TEST_CASE("what somebody changed in a backup reaches no game") {
     Keeper player;
     if (!player.has_sample) return;

@@ -120,12 +120,14 @@ const readEnds = new Set<number>();
 
 /// What the player may want back, or delete.
 function LeftFiles({storage}: {storage: GameStorage}) {
-    const {earlierFiles, areEarlierFilesAway, replacedFiles, leftByRepairs, leftByMoves} = storage;
+    const {earlierFiles, areEarlierFilesAway, areEarlierFilesSettled, replacedFiles, leftByRepairs, leftByMoves}
+        = storage;
     const places = (paths: string[]) => joined(' and ', ...paths.map(path)), yours = 'Your files from before';
+    const wayBack = areEarlierFilesSettled ? ''
+        : `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room for. `;
     const notes = [
-        [yours, earlierFiles && `In ${path(earlierFiles)}. `
-            + `${areEarlierFilesAway ? 'Once that disk is connected, “' : '“'}Repair” brings back what there is room `
-            + 'for. Links, and files and folders whose names the game uses again, stay there: copy those yourself.'],
+        [yours, earlierFiles && `In ${path(earlierFiles)}. ${wayBack}`
+            + 'Links, and files and folders whose names the game uses again, stay there: copy those yourself.'],
         [yours, replacedFiles && 'What you had changed and a newer copy replaced lies in '
             + `${path(replacedFiles)}. Without its ending “.tolvu-backup”, a file can go back to its place.`],
         [yours, leftByRepairs && 'Files of the game that you had changed were replaced, and there was no room for a '
