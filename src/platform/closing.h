@@ -19,9 +19,11 @@ public:
     // What the player is or was asked since; followed on a thread of its own, which brings each of its windows to the
     // front. Beside one that is in use, some window managers leave them in the background.
     virtual std::optional<Question> question() const = 0;
+    // The question comes to the front once more, and counts as new.
+    virtual void show_again() = 0;
 };
 
 // Nothing when none of these programs' windows listens to that. The last time, only a question with a window counts.
-std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time);
+std::shared_ptr<Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time);
 
 }

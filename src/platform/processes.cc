@@ -272,11 +272,12 @@ bool Process::may_still_save() {
 }
 
 // Asked once more, it only gets less time: the second press of an impatient player must not cost him what is being saved,
-// nor a double click what he is just being asked about. A browser that plays a web game has a group of its own: its
-// windows might ask whether to leave, but its player does not.
+// nor a double click what he is just being asked about. That lies behind the launcher then, where he pressed. A browser
+// that plays a web game has a group of its own: its windows might ask whether to leave, but its player does not.
 bool Process::ask_to_end(std::chrono::milliseconds patience) {
     if (has_ended()) return true;
     const auto asked = question();
+    if (ending && ending->closing) ending->closing->show_again();
     const bool insists = asked && asked->is_open, is_sure = insists && asked->has_window;
     if (insists && steady_now() < asked->since + 3s) return true;
     if (asked) ending.reset();                                // it was answered, or will not be: this begins anew

@@ -74,7 +74,7 @@ public:
 
 private:
     struct Ending {
-        std::shared_ptr<const Closing> closing;               // of its windows; none once it got the signal
+        std::shared_ptr<Closing> closing;                     // of its windows; none once it got the signal
         std::chrono::milliseconds patience{};
         std::chrono::steady_clock::time_point latest_signal, latest_end;
     };

@@ -2,6 +2,7 @@
 #include "platform/desktop.h"
 #include "platform/x11_connection.h"
 #include <algorithm>
+#include <atomic>
 #include <set>
 #include <span>
 
@@ -90,14 +91,21 @@ public:
         return last;
     }
 
+    void show_again() override {
+        is_to_show = true;
+        bell.ring();
+        const std::lock_guard lock(mutex);
+        if (last) last->since = steady_now();
+    }
+
 private:
     void look() {
         const auto windows = desktop->windows();
         const auto asks = std::ranges::find_if(windows, [&](auto& window) { return is_question(window, windows); });
         const std::uint64_t inside = window_with_question(windows), found = asks == windows.end() ? inside : asks->id;
         const std::uint64_t before = std::exchange(open, found);
-        if (before == found) return;
-        if (found) desktop->focus(found);
+        if (found && (is_to_show.exchange(false) || found != before)) desktop->focus(found);
+        if (found == before) return;
         const bool has_window = !was_asked(found ? found : before);
         const bool has_gone = !found && steady_now() < begun + time_to_answer;
         const std::lock_guard lock(mutex);
@@ -133,6 +141,7 @@ private:
     std::vector<std::uint64_t> asked;                         // those of them that were to close
     const std::chrono::steady_clock::time_point begun = steady_now();
     std::uint64_t open = 0;                                   // the question's, if there is one
+    std::atomic<bool> is_to_show = false;
     int silent_looks = most_silent_looks;                     // since the last sign of life
     mutable std::mutex mutex;
     std::optional<Question> last;
@@ -144,7 +153,7 @@ private:
 
 }
 
-std::shared_ptr<const Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time) {
+std::shared_ptr<Closing> ask_windows_to_close(std::function<bool(std::uint32_t pid)> is_meant, bool is_last_time) {
     auto closing = std::make_shared<X11Closing>(std::move(is_meant), is_last_time);
     return closing->ask() ? closing : nullptr;
 }

@@ -155,10 +155,17 @@ TEST_CASE("a game that asks its player whether to save waits for the answer, and
     auto game = screen.play(folder, "ask()", asking);
     const Program launcher = open_window("Harbour");          // where the player stops the game
     REQUIRE(screen.shows_in_front(launcher));
+    const auto place_of_press = *screen.desktop->front();
     CHECK(game.ask_to_end(10ms));
     REQUIRE(is_asked());
     CHECK(comes([&] { return game.is_asking_player(); }));
-    CHECK(game.ask_to_end(10ms));                             // a double click
+    for (const auto passed : {2000ms, 3500ms}) {              // pressed again and again
+        const ClocksAhead later(passed);
+        screen.desktop->focus(place_of_press.id);
+        REQUIRE(screen.shows_in_front(launcher));
+        CHECK(game.ask_to_end(10ms));
+        CHECK(is_asked());
+    }
     {
         const ClocksAhead later(60s);
         CHECK_FALSE(game.has_ended());
