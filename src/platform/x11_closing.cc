@@ -104,7 +104,8 @@ private:
         const auto asks = std::ranges::find_if(windows, [&](auto& window) { return is_question(window, windows); });
         const std::uint64_t inside = window_with_question(windows), found = asks == windows.end() ? inside : asks->id;
         const std::uint64_t before = std::exchange(open, found);
-        if (found && (is_to_show.exchange(false) || found != before)) desktop->focus(found);
+        const bool is_new = found != before && !was_asked(found);
+        if (found && (is_to_show.exchange(false) || is_new)) desktop->focus(found);
         if (found == before) return;
         const bool has_window = !was_asked(found ? found : before);
         const bool has_gone = !found && steady_now() < begun + time_to_answer;
@@ -141,7 +142,7 @@ private:
     std::vector<std::uint64_t> asked;                         // those of them that were to close
     const std::chrono::steady_clock::time_point begun = steady_now();
     std::uint64_t open = 0;                                   // the question's, if there is one
-    std::atomic<bool> is_to_show = false;
+    std::atomic<bool> is_to_show = true;                      // once for each press: a game may stall now and then
     int silent_looks = most_silent_looks;                     // since the last sign of life
     mutable std::mutex mutex;
     std::optional<Question> last;

@@ -6,6 +6,7 @@
 #include "support/profile.h"
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <doctest/doctest.h>
 #include <thread>
 #include <xcb/xcb.h>
@@ -131,6 +132,16 @@ TEST_CASE("a game that asks inside its own window comes to the front, and ends w
     };
     auto game = screen.play(folder, "1");
     ask(game);
+    {
+        const Program launcher = open_window("Harbour");
+        REQUIRE(screen.shows_in_front(launcher));
+        ::kill(-pid_t(game.id().pid), SIGSTOP);               // it stalls
+        REQUIRE(comes([&] { return !game.is_asking_player(); }));
+        ::kill(-pid_t(game.id().pid), SIGCONT);
+        REQUIRE(comes([&] { return game.is_asking_player(); }));
+        std::this_thread::sleep_for(300ms);
+        CHECK(screen.desktop->front()->pid == launcher.pid());
+    }
     {
         const ClocksAhead later(31s);
         CHECK_FALSE(game.has_ended());
