@@ -62,8 +62,9 @@ public:
     // of its group has; whoever still looks after it then ends it now if that takes longer. Its exit code is 1.
     // While it asks the player whether to save, say, it gets all the time that he takes. When it is still there 5 s after
     // that, he chose to play on. Asked once more while its question stands, it gets the signal.
-    // One that stays, but does not hang, may ask inside its own window. There the answer shows in nothing: after half a
-    // minute he chose to play on, too, and asked once more it has no more than that patience.
+    // One that stays, but does not hang, may ask inside its own window. There the answer shows in nothing: 5 s after a
+    // key or a click there, or after half a minute, he chose to play on, too. Asked once more before that, it has no
+    // more than that patience.
     bool ask_to_end(std::chrono::milliseconds patience);
     bool is_ending() const { return is_stopped; }             // it was asked to, and its player has not played on
     bool is_asking_player() const;                            // because it was asked to end

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <set>
 #include <span>
+#include <xcb/xinput.h>
 
 namespace platform {
 namespace {
@@ -13,7 +14,7 @@ using namespace std::chrono_literals;
 
 constexpr auto between_looks = 350ms;
 constexpr int most_silent_looks = 6;                          // some two seconds
-constexpr auto time_to_go = 1s, time_to_answer = 30s;
+constexpr auto time_to_go = 1s, time_to_answer = 30s, time_after_press = 5s;
 
 // Speaks to windows as a window manager does.
 class Manager {
@@ -21,6 +22,10 @@ public:
     Manager() {
         constexpr std::uint32_t wanted = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;  // signs of life go to the root window
         xcb_change_window_attributes(x, x.root(), XCB_CW_EVENT_MASK, &wanted);
+        constexpr struct { xcb_input_event_mask_t head; std::uint32_t mask; } presses = {
+            {XCB_INPUT_DEVICE_ALL, 1},
+            XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS};
+        if (x.has_input()) xcb_input_xi_select_events(x, x.root(), 1, &presses.head);
     }
     bool ask_to_close(std::uint64_t window) { return tell(xcb_window_t(window), close); }
     void ask_for_sign_of_life(std::uint64_t window) { tell(xcb_window_t(window), ping); }
@@ -32,9 +37,12 @@ public:
             if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE && sign.type == protocols &&
                 sign.data.data32[0] == ping && std::ranges::count(windows, sign.data.data32[2]))
                 has_heard = true;
+            if ((event->response_type & 0x7f) == XCB_GE_GENERIC) has_press = true;
         }
         return has_heard;
     }
+    // A key or a button, in whatever window, among what was heard since.
+    bool take_press() { return std::exchange(has_press, false); }
 
 private:
     bool tell(xcb_window_t window, xcb_atom_t what) {
@@ -58,6 +66,7 @@ private:
         return std::ranges::count(std::span(first, answer->value_len), what) > 0;
     }
 
+    bool has_press = false;
     X11Connection x;
     const xcb_atom_t protocols = x.atom("WM_PROTOCOLS"), close = x.atom("WM_DELETE_WINDOW"),
                      ping = x.atom("_NET_WM_PING");
@@ -108,23 +117,27 @@ private:
         if (found && (is_to_show.exchange(false) || is_new)) desktop->focus(found);
         if (found == before) return;
         const bool has_window = !was_asked(found ? found : before);
-        const bool has_gone = !found && steady_now() < begun + time_to_answer;
+        const bool has_gone = !found && steady_now() < latest_answer;
         const std::lock_guard lock(mutex);
         if (has_window || !(is_last_time || has_gone)) last = {found != 0, steady_now(), has_window};
         else last.reset();                                    // its program is to end in time
     }
 
     // Many games draw their question themselves. Such a one stays and gives signs of life; one that hangs gives none.
-    // Nobody sees the answer, so after a while it counts as given.
+    // Nobody sees the answer, so after a while it counts as given: soon when its player presses something there.
     std::uint64_t window_with_question(const std::vector<ForeignWindow>& windows) {
         silent_looks = manager.has_heard_from(asked) ? 0 : silent_looks + 1;
+        const auto front = desktop->front();
+        const bool was_in_front = std::exchange(is_in_front, front && front->id == open);
+        if (manager.take_press() && was_in_front && is_in_front)
+            latest_answer = std::min(latest_answer, steady_now() + time_after_press);
         if (last && !was_asked(open)) return 0;               // it has windows for its questions
-        const auto passed = steady_now() - begun;
         for (const auto window : asked) {
             const auto found = std::ranges::find(windows, window, &ForeignWindow::id);
             if (found == windows.end() || !found->visible) continue;
             manager.ask_for_sign_of_life(window);
-            return silent_looks < most_silent_looks && passed > time_to_go && passed < time_to_answer ? window : 0;
+            const bool may_ask = steady_now() > begun + time_to_go && steady_now() < latest_answer;
+            return may_ask && silent_looks < most_silent_looks ? window : 0;
         }
         return 0;
     }
@@ -141,7 +154,9 @@ private:
     std::set<std::uint64_t> known;                            // the windows that were there before
     std::vector<std::uint64_t> asked;                         // those of them that were to close
     const std::chrono::steady_clock::time_point begun = steady_now();
+    std::chrono::steady_clock::time_point latest_answer = begun + time_to_answer;             // inside its own window
     std::uint64_t open = 0;                                   // the question's, if there is one
+    bool is_in_front = false;                                 // and the player sees it
     std::atomic<bool> is_to_show = true;                      // once for each press: a game may stall now and then
     int silent_looks = most_silent_looks;                     // since the last sign of life
     mutable std::mutex mutex;

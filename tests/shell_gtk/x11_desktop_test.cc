@@ -151,6 +151,10 @@ TEST_CASE("a game that asks inside its own window comes to the front, and ends w
         CHECK_FALSE(game.is_ending());                        // he plays on
     }
     ask(game);
+    const auto asked = steady_now();
+    CHECK(comes([&] { return type({"key", "n"}), let_pass(200), !game.is_asking_player(); }));       // he plays on
+    CHECK(steady_now() - asked < 20s);
+    ask(game);
     const ClocksAhead later(4s);
     CHECK(game.ask_to_end(3s));
     CHECK_FALSE(game.has_ended());
