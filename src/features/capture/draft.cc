@@ -17,13 +17,14 @@ constexpr const char* notes = "unfinished";
 constexpr std::uint64_t longest_note = store::capture_note.limit;
 constexpr std::uint64_t longest_head = 1'024;                 // of a film
 
-Asset new_asset(const CaptureTarget& target, Kind kind, bool audio) {
+Asset new_asset(const CaptureTarget& target, Kind kind, bool audio, std::uint64_t least_seconds) {
     const std::string id = Uuid::random().text();
     return {.id = id,
             .file = capture_file_name(kind, id),
             .kind = std::string(json::names<Kind>[std::size_t(kind)].text),
             .game_id = target.game_session.game_id,
             .title = std::string(first_characters(target.game_session.title, 180)),
+            .seconds = least_seconds,
             .audio = audio,
             .owner = target.owner};
 }
@@ -40,6 +41,12 @@ std::optional<milliseconds> length_of(const Path& film) {
 
 std::uint64_t whole_seconds(milliseconds length) { return std::uint64_t(length / std::chrono::seconds(1)); }
 
+// The seconds in a note are the least that its film has to play.
+bool remove_if_scrap(const Asset& noted, const Path& film) {
+    const auto length = length_of(film);
+    return length && whole_seconds(*length) < noted.seconds && !files::remove(film);
+}
+
 // What only the file can tell when nobody else is left. False when there is nothing to see in it.
 bool complete(Asset& asset, const Path& file) {
     const auto written = files::written_at(file);
@@ -53,8 +60,8 @@ bool complete(Asset& asset, const Path& file) {
 
 }
 
-Draft::Draft(State& state, const CaptureTarget& target, Kind kind, bool audio)
-    : state(state), asset(new_asset(target, kind, audio)), path(state.root / "captures" / asset.file),
+Draft::Draft(State& state, const CaptureTarget& target, Kind kind, bool audio, std::uint64_t least_seconds)
+    : state(state), asset(new_asset(target, kind, audio, least_seconds)), path(state.root / "captures" / asset.file),
       note(state.root / notes / (asset.id + ".json")) {
     (void)store::write_state_file(note, asset, longest_note); // a capture without one can still be made
     if (auto locked = files::lock(note)) lock = std::move(*locked);
@@ -69,6 +76,7 @@ Draft::~Draft() {
 
 // A recorder films less than it runs: it takes a moment to begin and to end, each time that it is started.
 Result<> Draft::keep(std::uint64_t seconds) {
+    if (remove_if_scrap(asset, path)) return {};
     const auto length = length_of(path);
     asset.seconds = length ? std::min(whole_seconds(*length), seconds) : seconds;
     asset.created_at = as_text(now_unix_ms());
@@ -94,7 +102,7 @@ void keep_abandoned_captures(State& state) {
         if (!lock) continue;                                  // it is being made
         auto asset = store::read_state_file<Asset>(*note, longest_note);
         const auto file = asset ? resolve_capture_file(state.root, *asset) : std::unexpected(asset.error());
-        const bool can_be_seen = file && complete(*asset, *file);
+        const bool can_be_seen = file && !remove_if_scrap(*asset, *file) && complete(*asset, *file);
         if (file && !can_be_seen) remove_if_empty(*file);
         if (!can_be_seen || add_capture(state, *asset)) (void)files::remove(*note);
         else state.has_unlisted = true;

@@ -5,10 +5,11 @@
 namespace capture {
 
 // A capture that is being made. A note tells what it is to be until the index does, so that it is not lost when the
-// launcher is killed meanwhile.
+// launcher is killed meanwhile. A film that plays for less than `least_seconds` is not kept.
 class Draft {
 public:
-    Draft(State& state, const CaptureTarget& target, Kind kind, bool audio = false);
+    Draft(State& state, const CaptureTarget& target, Kind kind, bool audio = false,
+          std::uint64_t least_seconds = 0);
     Draft(const Draft&) = delete;
     ~Draft();
     const files::Path& file() const { return path; }          // nobody has made it yet

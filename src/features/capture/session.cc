@@ -20,7 +20,7 @@ constexpr const char* buffer = "the replay buffer";
 constexpr const char* has_stopped = "The recorder stopped unexpectedly. ";
 constexpr int most_idle_passes = 125;                         // some ten seconds
 constexpr auto rest_after_change = 1s;                        // of the window's size: who drags it pauses on the way
-constexpr auto shortest_film = 2s;                            // between two of its sizes
+constexpr auto shortest_film = 2s;                            // between two of its sizes, and after the last
 
 // One recording or replay buffer, on a thread of its own.
 class Film {
@@ -205,7 +205,7 @@ Result<> Film::end_film() {
     if (is_replay()) return {};
     if (is_worth_keeping) TRY(keep_recording());
     else (void)files::remove(recording->file());
-    recording.emplace(state, target, kind, options.audio);
+    recording.emplace(state, target, kind, options.audio, has_kept ? shortest_film / 1s : 0);
     return {};
 }
 

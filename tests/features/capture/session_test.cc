@@ -164,6 +164,33 @@ TEST_CASE("a window that is dragged to another size leaves no scraps of films, n
     CHECK(soon([&] { return player.files() == 2; }));
 }
 
+TEST_CASE("a recording leaves no scrap of a film behind when it ends soon after a change of the window's size") {
+    Filmer player;
+    if (!player.play()) return;
+    player.record_with(R"sh(                                  # each film plays for a second
+printf '\0\0\0\044moov\0\0\0\034mvhd\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\001\0\0\0\001' > "$file"
+head -c 2000 /dev/zero >> "$file"
+read -r quit)sh");
+    const auto film_two_sizes = [&](std::ptrdiff_t before) {
+        player.show(player.game);
+        player.start("overlay_record_start");
+        REQUIRE(soon([&] { return player.has_filmed(before + 1); }));
+        player.launcher->look(R"("later":2000)");
+        player.show(player.game, 1, "[0,0,1920,1080]");
+        REQUIRE(soon([&] { return player.has_filmed(before + 2); }));
+    };
+    film_two_sizes(0);
+    player.open_overlay();
+    REQUIRE(soon([&] { return player.has_ended(); }));
+    CHECK(player.message() == "Recording ended when you switched away from the game. Saved to your captures.");
+    CHECK(player.kinds().size() == 1);
+    CHECK(player.files() == 1);
+    film_two_sizes(1);
+    player.Player::start();                                   // it was killed meanwhile
+    CHECK(soon([&] { return player.files() == 2; }));
+    CHECK(player.kinds().size() == 2);
+}
+
 TEST_CASE("the last moments are saved from the game or the overlay, and what was not saved goes when the player leaves") {
     Filmer player;
     if (!player.play()) return;
