@@ -115,8 +115,8 @@ std::vector<std::string> Film::arguments() const {
     if (is_replay())
         add({"-f", "segment", "-segment_time", std::to_string(piece_seconds), "-segment_format", "mpegts",
              "-reset_timestamps", "1", "-segment_start_number", std::to_string(last_piece), replay_pieces(folder)});
-    else add({"-t", "3600", "-fs", "2147483648", "-movflags", "+frag_keyframe+empty_moov+default_base_moof",
-              recording->file()});
+    else add({"-flush_packets", "1", "-t", "3600", "-fs", "2147483648", "-movflags",
+              "+frag_keyframe+empty_moov+default_base_moof", recording->file()});
     return words;
 }
 
@@ -284,7 +284,8 @@ Result<> Film::check_recorder() {
     return clear_replay_pieces(folder, last_piece);
 }
 
-// It writes something every two seconds. Passes are counted, not the time: the whole computer may have stood still.
+// It writes something every two seconds: of a still picture, too, because it is to keep nothing back. Passes are
+// counted, not the time: the whole computer may have stood still.
 bool Film::hangs() {
     files::Failure failure;
     const auto written = is_replay() ? last_piece : std::filesystem::file_size(recording->file(), failure);

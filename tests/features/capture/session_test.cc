@@ -98,7 +98,8 @@ TEST_CASE("a recording holds what the player sees of the game until he leaves it
     REQUIRE(soon([&] { return player.has_filmed(1); }));
     const auto words = text_in(player.data() / "words");
     CHECK(words.starts_with(words_of_film));
-    CHECK(words.contains("-t 3600 -fs 2147483648 -movflags +frag_keyframe+empty_moov+default_base_moof " +
+    CHECK(words.contains("-flush_packets 1 -t 3600 -fs 2147483648 "
+                         "-movflags +frag_keyframe+empty_moov+default_base_moof " +
                          (player.captures / "tolvu-").native()));
     player.open_overlay();
     REQUIRE(soon([&] { return player.has_ended(); }));
