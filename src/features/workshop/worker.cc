@@ -91,13 +91,12 @@ Result<> update(LockedSubscriptions& state, Store& store, net::Client& client, R
 
 }
 
-Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& reports, Memory& memory,
-                              std::stop_token stop) {
+Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& reports, Rests& rests, std::stop_token stop) {
     const auto upkeep = TRY(begin_upkeep(store, std::move(stop)));
     auto state = TRY(open_settled_subscriptions(store));
     if (!state) return {};
     for (auto& [listing_id, followed] : state->subscriptions) {
-        Memory::Rest& rest = memory.rests[listing_id];
+        Rest& rest = rests[listing_id];
         if (rest.written != followed.next_check_at) rest = {followed.next_check_at, followed.next_check_at};
         followed.next_check_at = rest.until;
     }
@@ -107,16 +106,16 @@ Result<> workshop_worker_pass(Store& store, net::Client& client, Reports& report
     auto done = due->subscription.removing ? finish_removal(*state, store, *due)
                                            : update(*state, store, client, reports, upkeep->stop, *due);
     if (const auto* followed = state->find(due->listing_id); !done && followed)
-        memory.rests[due->listing_id].until = followed->next_check_at;
+        rests[due->listing_id].until = followed->next_check_at;
     return done;
 }
 
 void keep_packs_current(Store& store, net::Client& client, Reports& reports, std::stop_token stop) {
     if (const auto upkeep = begin_upkeep(store, stop))
         (void)open_settled_subscriptions(store);              // at once: the game may be played before the first pass
-    Memory memory;
+    Rests rests;
     for (Bell nobody; nobody.wait(stop, between_passes);)
-        (void)workshop_worker_pass(store, client, reports, memory, stop);
+        (void)workshop_worker_pass(store, client, reports, rests, stop);
 }
 
 }

@@ -20,7 +20,7 @@ namespace {
 struct Home : Sailor, Sails {
     net::Client client{service.endpoints()};
     Reports reports;
-    Memory memory;
+    Rests rests;
 
     Home() { states.add(client, reports); }
     std::string install(const Pack& pack, std::string_view more = "") {
@@ -40,7 +40,7 @@ struct Home : Sailor, Sails {
     // What the store of packages answers from now on.
     void store_answers(const Pack& pack, Reply reply) { service.script("GET " + address(pack), std::move(reply)); }
     bool is_asked(const std::string& request) const { return soon([&] { return !service.asked(request).empty(); }); }
-    Result<> look() { return workshop_worker_pass(store, client, reports, memory, {}); }
+    Result<> look() { return workshop_worker_pass(store, client, reports, rests, {}); }
 };
 
 constexpr char unfinished[] = "! The Workshop change could not finish. Close anything using the pack and retry.";
