@@ -112,9 +112,11 @@ gtk.gtk_window_set_transient_for(window, owner)
 
     auto hanging = screen.play(folder, "(lambda: __import__('time').sleep(99))", R"(
 tools = new_window()
+gtk.gtk_window_set_title(tools, b'Tools')
 gtk.gtk_window_set_transient_for(tools, window)
 gtk.gtk_widget_show(tools)
 )");
+    REQUIRE(comes([&] { return screen.count("Tools") == 1; }));          // what came later would be a question
     CHECK(hanging.ask_to_end(300ms));
     CHECK_FALSE(hanging.has_ended());
     CHECK(comes([&] { return hanging.has_ended(); }));
