@@ -5,6 +5,7 @@
 namespace files {
 
 VersionFolders version_folders(const Path& old_program, const Path& next_program) {
+    if (old_program.empty() || next_program.empty()) return {};         // not known: all keeps its path
     VersionFolders folders{old_program.parent_path(), next_program.parent_path()};
     const auto end_alike = [&] {
         return is_same_path(folders.old.filename().native(), folders.next.filename().native());

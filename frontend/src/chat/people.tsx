@@ -49,8 +49,9 @@ function choose(handle: string) {
 
 function Row({person}: {person: Person}) {
     const {handle, name, status} = person, unread = conversationOf.value.get(handle)?.unread ?? 0;
-    /// What is typed now changes few of them.
-    const word = useComputed(() => lineOf(person).word), text = useComputed(() => lineOf(person).text);
+    /// What is typed now changes few of them. Whoever plays may begin another game.
+    const line = useComputed(() => lineOf(personOf.value.get(handle) ?? person));
+    const word = useComputed(() => line.value.word), text = useComputed(() => line.value.text);
     return (
         <li class={unread ? 'unread' : ''}>
             <button type="button" data-person={handle} aria-current={chosen.value === handle || undefined}

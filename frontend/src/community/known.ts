@@ -2,6 +2,7 @@
 // was, and what is new comes in behind.
 import {computed, effect} from '@preact/signals';
 import type {Refusal} from '../core/api';
+import {briefly} from '../core/briefly';
 import {keepEqual} from '../core/equal';
 import {page} from '../core/route';
 import {ownedByPlayer, player} from '../core/state';
@@ -118,14 +119,8 @@ export async function lookAtItem(area: Area, id: string): Promise<number> {
     }
 }
 
-/// How long the player waits for what something has become, in milliseconds.
-const patience = 2000;
-
 /// Looks how one stands by now, as far as a slow service tells.
-export async function lookBriefly(area: Area, id: string) {
-    const look = lookAtItem(area, id).catch(() => {});
-    await Promise.race([look, new Promise(done => setTimeout(done, patience))]);
-}
+export const lookBriefly = (area: Area, id: string) => briefly(lookAtItem(area, id).catch(() => {}));
 
 /// Changes one, or adds another. After a refusal it may be other than it shows, so that is looked at first. `settle`
 /// does what a page has to see together with it.

@@ -30,16 +30,19 @@ export const noLaterThanNow = (time: number) => Math.min(time, Date.now());
 
 /// Letters that are typed as others, but are none of these with an accent.
 const typedAs: Record<string, string> = {ı: 'i', ς: 'σ', ł: 'l', ß: 'ss', ø: 'o', đ: 'd', æ: 'ae', œ: 'oe'};
+const typedOtherwise = new RegExp(`[${Object.keys(typedAs).join('')}]`, 'g');
 
 /// How texts are compared: without accents, in small letters. Accents that stand alone go first: a long row of them would
 /// be put in order letter by letter.
 export const folded = (text: string) =>
     text.replace(/\p{M}/gu, '').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
-        .replace(/[ıςłßøđæœ]/g, letter => typedAs[letter]);
+        .replace(typedOtherwise, letter => typedAs[letter]);
+
+/// A letter of a script that runs from right to left.
+export const fromRight = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
 
 /// A name that runs from right to left would take along a number that stands beside it.
-const apart = (text: string) =>
-    (/[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/.test(text) ? `\u200e${text}\u200e` : text);
+const apart = (text: string) => (fromRight.test(text) ? `\u200e${text}\u200e` : text);
 
 /// Those of the texts that there are, one after the other. No line begins with the dot that divides them.
 export function joined(between: string, ...texts: (string | false | undefined)[]): string {

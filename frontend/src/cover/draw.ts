@@ -1,4 +1,5 @@
 // Draws a cover for a game without artwork from its title: the same one at every start, on every machine.
+import {fromRight} from '../core/words';
 import {letter, type Cut, type Line} from './lettering';
 import {motifs, type Inks, type Random} from './motifs';
 
@@ -51,9 +52,6 @@ function seed(text: string): Random {
     };
 }
 
-/// The title's first letter is of a script that runs from right to left.
-const fromRight = /^\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
-
 const pick = <T>(random: Random, from: readonly T[]) => from[Math.floor(random() * from.length)];
 
 export function draw(title: string, category: string, width: number, height: number): Drawing {
@@ -70,7 +68,7 @@ export function draw(title: string, category: string, width: number, height: num
         : {x: 0, width, y: isAbove ? tall + 2 * margin : 0, height: rest + margin};
     return {
         ground, ink, colours, frame, lines, cut,
-        direction: fromRight.test(title) ? 'rtl' : 'ltr',
+        direction: fromRight.test(/\p{L}/u.exec(title)?.[0] ?? '') ? 'rtl' : 'ltr',
         picture: motif(random, frame.width, frame.height),
         left: margin,
         top: isAbove ? margin : height - margin - tall,

@@ -1,6 +1,7 @@
 // What the player shows on the own profile, and what is on its way there.
 import {signal} from '@preact/signals';
 import {invoke, Refusal} from '../core/api';
+import {briefly} from '../core/briefly';
 import {longWork} from '../core/long-work';
 import * as memory from '../core/memory';
 import {list, optional, received, record, text} from '../core/received';
@@ -96,8 +97,7 @@ longWork({
         const last = sentOff();
         if (!last) return;
         const kept = memory.read(placeOfVideo());
-        const patience = new Promise<null>(done => setTimeout(done, 2000, null));
-        const films = await Promise.race([ownFilms(), patience]);
+        const films = await briefly(ownFilms());
         const isThere = films?.items.some(({id}) => id === last.details.id);
         if (!isThere || memory.read(placeOfVideo()) !== kept) return;         // the overlay knows better by now
         memory.write(placeOfVideo(), JSON.stringify({...last, sentAt: 0}));

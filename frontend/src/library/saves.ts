@@ -1,6 +1,7 @@
 // Saves that the account keeps beside those on this PC. Only Freedoom's first phase has them.
 import {computed, signal} from '@preact/signals';
 import {invoke} from '../core/api';
+import {briefly} from '../core/briefly';
 import {keepLatest} from '../core/latest';
 import {longWork} from '../core/long-work';
 import {list, number, orNone, received, record, text, time} from '../core/received';
@@ -174,7 +175,7 @@ longWork({
     look: async () => {
         if (!isSynced()) return;
         await refresh();                                      // a hidden window does not know of the last game
-        await Promise.race([lookAtSaves(), new Promise(done => setTimeout(done, 2000))]);
+        await briefly(lookAtSaves());
     },
 });
 
@@ -199,9 +200,9 @@ const inCloud = list(record<CloudSave>({
 export const isPlaying = computed(() => runningOf.value.has(gameWithSaves));
 
 export const lookAtSaves = keepLatest(latest, async () => {
-    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)}, latest = lastGame();
+    const parts = {saves: inCloud, history: orNone(inCloud), recovery: orNone(inCloud)}, played = lastGame();
     const answer = received<Saves>(await ask('status'), parts), before = saves.value, {enabled, deviceSync} = answer;
-    return before && isPlaying.value ? {...before, enabled, deviceSync} : {...answer, lastGame: latest};
+    return before && isPlaying.value ? {...before, enabled, deviceSync} : {...answer, lastGame: played};
 });
 
 /// Whatever comes of it, the player then sees how things stand. A refusal shows before that: the service may be silent.

@@ -105,8 +105,8 @@ function Frame({one, isShown}: {one: Open; isShown: boolean}) {
         dialog.showModal();
     }, [isOpen]);
     useLayoutEffect(() => void (isShown && last.current?.focus()), [isShown]);     // it may have had to wait
-    /// Enter in a field does what the dialog is for, unless the field has a use for it. Escape takes a menu or refusal away first, which WebKit would close
-    /// together with the dialog and all that was written.
+    /// Enter in a field does what the dialog is for, unless the field has a use for it. Escape takes a menu or refusal
+    /// away first, which WebKit would close together with the dialog and all that was written.
     const entered = (event: KeyboardEvent) => {
         const {key, target} = event, floating = frame.current!.querySelector<HTMLElement>(':popover-open');
         if (key === 'Enter' && target instanceof HTMLInputElement && !event.defaultPrevented) {

@@ -1,6 +1,7 @@
 // What players type into fields that save by themselves. Where it cannot be saved it stays, also when they leave the
 // page and come back, and is tried again whenever they leave the field, its page or the launcher.
 import {signal} from '@preact/signals';
+import {briefly} from '../core/briefly';
 import {player} from '../core/state';
 
 interface Typed {
@@ -51,6 +52,6 @@ export function forgetTyped(place: string) {
 /// Answers whether something is left that cannot be saved, or not soon: who leaves waits for no slow service.
 export async function saveAllTyped(patience = 2000): Promise<boolean> {
     const mine = Object.keys(typed.peek()).filter(place => typed.peek()[place].by === player.peek());
-    await Promise.race([Promise.allSettled(mine.map(saveTyped)), new Promise(done => setTimeout(done, patience))]);
+    await briefly(Promise.allSettled(mine.map(saveTyped)), patience);
     return Object.keys(typed.peek()).length > 0;
 }

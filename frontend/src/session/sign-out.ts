@@ -1,5 +1,6 @@
 import {stopTelling} from '../chat/sharing';
 import {invoke} from '../core/api';
+import {briefly} from '../core/briefly';
 import {lossesBy} from '../core/long-work';
 import {go} from '../core/route';
 import {account, isOffline} from '../core/state';
@@ -12,9 +13,8 @@ import {noteSignOut} from './sign-in';
 
 async function endSession() {
     noteSignOut();
-    const patience = new Promise(done => setTimeout(done, 2000));
     // Friends would see a game that goes on, and the next one's builds and previews would wait for this one's.
-    await Promise.race([Promise.allSettled([stopTelling(), forgetZip(), stopAllWork()]), patience]);
+    await briefly(Promise.allSettled([stopTelling(), forgetZip(), stopAllWork()]));
     account.value = await invoke('native_auth_sign_out');
     go('/');                                                  // the next one may be somebody else
 }

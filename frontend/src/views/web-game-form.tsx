@@ -1,7 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {invoke} from '../core/api';
 import type {WebGame} from '../core/records';
-import {go, page} from '../core/route';
+import {go, page, prepareTurn} from '../core/route';
 import {Button} from '../parts/button';
 import {Field, Select, Tick} from '../parts/controls';
 import {ask, closeDialog, prepareClose} from '../parts/dialog';
@@ -49,11 +49,11 @@ export const pinWebGame = (old: Partial<WebGame>) =>
 function UnpinForm({game}: {game: WebGame}) {
     const clearSiteData = useSignal(false);
     const remove = async () => {
-        const leave = prepareClose();
+        const leave = prepareClose(), turn = prepareTurn();
         const isHere = page.peek() === `/game/${game.id}`;
         await invoke('web_gaming_remove_game', {gameId: game.id, clearSiteData: clearSiteData.value});
         leave();
-        if (isHere) go('/web-games');
+        if (isHere) turn(() => go('/web-games'));
     };
     return (
         <>

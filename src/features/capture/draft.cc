@@ -43,6 +43,7 @@ std::uint64_t whole_seconds(milliseconds length) { return std::uint64_t(length /
 
 // The seconds in a note are the least that its film has to play.
 bool remove_if_scrap(const Asset& noted, const Path& film) {
+    if (noted.seconds == 0) return false;
     const auto length = length_of(film);
     return length && whole_seconds(*length) < noted.seconds && !files::remove(film);
 }

@@ -85,9 +85,12 @@ bool may_be_dropped(const Job& job) { return job.status == Status::failed && !is
 
 // What failed is over once the game has a later download: trying both again would only bring an older version back.
 void cancel_overtaken_jobs(std::vector<Job>& jobs) {
-    for (auto job = jobs.begin(); job != jobs.end(); ++job)
-        if (may_be_dropped(*job) && std::ranges::find(job + 1, jobs.end(), job->game_id, &Job::game_id) != jobs.end())
-            job->status = Status::cancelled;
+    for (auto job = jobs.begin(); job != jobs.end(); ++job) {
+        const auto overtakes = [&](const Job& other) {        // the player may have put a newer one first
+            return other.game_id == job->game_id && other.created_at >= job->created_at;
+        };
+        if (may_be_dropped(*job) && std::any_of(job + 1, jobs.end(), overtakes)) job->status = Status::cancelled;
+    }
 }
 
 // False when there is none. It is remembered, or an update policy would bring it back at once, to fail again.

@@ -86,16 +86,11 @@ Path program_in(const GameFiles& version) {
     return files::path_inside(version.root, version.executable).value_or(Path());
 }
 
-files::VersionFolders folders_of(const GameFiles& old, const GameFiles& next) {
-    const Path program = program_in(old);
-    return program.empty() ? files::VersionFolders() : files::version_folders(program, program_in(next));
-}
-
 // An old version whose files are looked at, and the next one.
 struct Step {
     Step(const GameFiles& old, const GameFiles& next, const files::KnownPaths& names, const Selection& selection)
         : old(old), next(next), is_first(selection.from.empty()),
-          folders(folders_of(old, next)), names(names), brought(old.files) {
+          folders(files::version_folders(program_in(old), program_in(next))), names(names), brought(old.files) {
         for (const OwnedFile& file : old.files) packaged[brought.spelled(file.path)] = &file;
         if (!old.keeps_apart) return;
         own_folders.emplace(program_in(next));

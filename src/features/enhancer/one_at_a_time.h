@@ -5,6 +5,7 @@ namespace enhancer {
 
 // Held while the enhancer looks through a game's files, changes them, or takes in a pack: one thing at a time, without
 // the library lock.
-using OneAtATime = Guarded<std::monostate>;
+struct Enhancing {};                                          // commands find the lock by its type
+using OneAtATime = Guarded<Enhancing>;
 
 }

@@ -219,7 +219,8 @@ Result<> remember_uninstalled_game(State& state, Entry entry) {
     UninstalledGame left;
     if (const auto older = entries.find(entry.game_id); older != entries.end()) {
         left.left_behind = still_left_behind(*older->second, entry);
-        left.settled = older->second->settled;
+        for (auto& version : left.left_behind)
+            if (older->second->settled.contains(version.root)) left.settled.insert(version.root);
     }
     left.entry = std::move(entry);
     auto listed = state.uninstalled->change([&](UninstalledGames& next) {

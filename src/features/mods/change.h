@@ -34,8 +34,8 @@ struct ModChange {
     Registry registry;                                        // as `load_present_registry` answers it
     // Whether the player waits for his turn: then this change makes way.
     const std::atomic<bool>* gives_way = nullptr;
-    downloads::Asker asker = downloads::Asker::player;
 
+    downloads::Asker asker() const { return gives_way ? downloads::Asker::launcher : downloads::Asker::player; }
     Result<> save() { return subscriptions.save(data_folder, registry); }
     Result<> record() { return subscriptions.record(data_folder, registry); }
 };

@@ -89,7 +89,7 @@ Result<std::string> install_package(const ModChange& change, const Mod& mod, std
         TRY(slot.ensure_room(package.payload_bytes));         // before anything is fetched
         const Download download{change.store, change.client, change.reviewed.hosts, std::move(stop)};
         const auto fetch = [&] { return download_single_nrm_package(download, package); };
-        auto payload = TRY(downloads::fetch_offer(change.store, change.asker, mod.id, package.archive_sha256, fetch));
+        auto payload = TRY(downloads::fetch_offer(change.store, change.asker(), mod.id, package.archive_sha256, fetch));
         TRY(workshop::stage_pack_from_bytes(slot, pack_of(mod), std::move(payload)));
     }
     TRY(activate(change.store, slot, mod, install));

@@ -73,7 +73,7 @@ Result<std::optional<mod_formats::ReviewedBundle>> fetch_bundle(const ModChange&
         if (!bundle) bundle.error().code = downloads::not_as_offered;
         return bundle;
     };
-    return TRY(downloads::fetch_offer(change.store, change.asker, policy.id, policy.archive_sha256, fetch));
+    return TRY(downloads::fetch_offer(change.store, change.asker(), policy.id, policy.archive_sha256, fetch));
 }
 
 }

@@ -83,8 +83,8 @@ void update_due_mods(Store& store, net::Client& client, ChangeLock& lock, std::s
     auto registry = turn && folder ? lock.subscriptions.load(*folder) : fail("");
     if (!registry || registry->entries.empty()) return;
     const Reviewed reviewed;
-    ModChange change{store,   client,               reviewed,        lock.subscriptions, std::move(stop),
-                     *folder, std::move(*registry), &lock.is_wanted, downloads::Asker::launcher};
+    ModChange change{store,           client,  reviewed,             lock.subscriptions,
+                     std::move(stop), *folder, std::move(*registry), &lock.is_wanted};
 
     if (!follow_games(change, **turn)) return;
     for (bool comes_back = true; comes_back;) {

@@ -128,7 +128,7 @@ void PinnedNote::follow_game() {
         shell.destroy(window);
         return (*now)->reset();
     }
-    const auto open = shell.window(Overlay::window);
+    const auto open = pinned.arranging ? shell.window(Overlay::window) : std::nullopt;
     if (pinned.arranging && !open) set_arranging(pinned, false);
     if (!game) return;                                        // the next round tells
     // A game that fills the screen stays in front below the overlay, whose own buttons the note would cover.

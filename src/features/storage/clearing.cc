@@ -99,16 +99,6 @@ void remove_own_files(const Path& root) {
     for (auto& path : own) (void)files::remove(path);
 }
 
-// The versions to which the player can go, the one that is played first.
-std::vector<library::InstalledVersion> present_versions(const Core& core, const std::string& game) {
-    const auto* installed = core.library->installation(game);
-    if (!installed) return {};
-    std::vector<library::InstalledVersion> versions = {installed->current};
-    versions.insert(versions.end(), installed->previous.begin(), installed->previous.end());
-    for (auto& version : versions) version.files.clear();     // may be many
-    return versions;
-}
-
 // What is the same in a version that the player has needs no second copy: mods may be gigabytes. But where a backup was
 // restored in between, a folder goes only as a whole: he may want the other world back. False when it was stopped.
 bool remove_second_copies(const Path& root, const Leftover& old, const library::InstalledVersion& present,
@@ -116,7 +106,7 @@ bool remove_second_copies(const Path& root, const Leftover& old, const library::
     const auto left = files::scan_installed_files(root, go_on, files::Names::any);
     if (!left) return false;
     const Path program = program_in(present);
-    const auto folders = old.program.empty() ? files::VersionFolders() : files::version_folders(old.program, program);
+    const auto folders = files::version_folders(old.program, program);
     struct Copy {
         Path mine, his;
         std::optional<files::Look> my_look = files::look_of(mine), his_look = files::look_of(his);
@@ -185,17 +175,17 @@ bool finish_version(const Clearing& work, Store::Locked core) {
 
 // What the player has in an earlier version and in those that he can still play. What he may take back from there is
 // held against the played one only. False when there is more to do.
-bool clear_players_files(const Clearing& work, const std::vector<library::InstalledVersion>& present,
+bool clear_players_files(const Clearing& work, std::span<const library::InstalledVersion* const> present,
                          bool is_remembered) {
     const Path& root = work.path;
     if (present.empty()) return true;
     const auto is_in_use = is_named_in_settings(root, present, work.go_on);
     if (!is_in_use || *is_in_use) return false;               // the game may save there, until it forgets that folder
-    const auto is_beside = [&](auto& version) { return version.root.parent_path() == root.parent_path(); };
+    const auto is_beside = [&](auto* version) { return version->root.parent_path() == root.parent_path(); };
     if (!is_beside(present.front())) return true;
     if (!remove_installed_mods(root, work.go_on)) return false;
-    for (auto& version : std::span(present).first(is_remembered ? 1 : present.size()))
-        if (is_beside(version) && !remove_second_copies(root, work.item, version, work.go_on)) return false;
+    for (auto* version : present.first(is_remembered ? 1 : present.size()))
+        if (is_beside(version) && !remove_second_copies(root, work.item, *version, work.go_on)) return false;
     return true;
 }
 
@@ -207,11 +197,12 @@ bool finish_original(const Clearing& work, Store::Locked core) {
     const std::string game = root.parent_path().filename();
     if (who_needs(*core, root) == Need::all_files) return who_needs(*core, root, game) != Need::all_files;
     if (is_played_in(*core, root)) return false;
-    const auto present = present_versions(*core, game);
-    const auto is_away = [&](auto& version) { return !ensure_connected(core->storage->locations, game, version); };
+    const auto entry = core->library->share(game);            // outlasts the lock
+    const auto present = entry ? library::recorded_versions(*entry) : std::vector<const library::InstalledVersion*>();
+    const auto is_away = [&](auto* version) { return !ensure_connected(core->storage->locations, game, *version); };
     if (std::ranges::any_of(present, is_away)) return false;  // its settings may name this folder
     const bool is_remembered = library::is_remembered(*core->library, root);
-    const bool has_left = !core->library->find(game) && library::uninstalled_game(*core->library, game);
+    const bool has_left = !entry && library::uninstalled_game(*core->library, game);
     core.release();
     if (files::kind_of(root) != files::Kind::missing) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;

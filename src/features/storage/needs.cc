@@ -23,10 +23,11 @@ bool is_log(const files::Path& file) {
     return name.ends_with(".log") || is_one_of(name, {"debug.txt", "stdout.txt", "stderr.txt"});
 }
 
+constexpr std::uint64_t largest_settings = 524'288;
+
 // Some programs write as Windows spells its own texts, with two bytes for each letter.
 bool has_name(const files::Path& file, std::string_view name) {
-    constexpr std::uint64_t most = 524'288;                   // settings are small
-    const std::string text = ascii_lower(files::read_whole(file, most).value_or(""));
+    const std::string text = ascii_lower(files::read_whole(file, largest_settings).value_or(""));
     std::string wide;
     for (const char letter : name) wide.append({letter, '\0'});
     return text.contains(name) || text.contains(wide);
@@ -42,18 +43,19 @@ Need who_needs(const Core& core, const files::Path& folder, std::string_view lea
     return library::is_remembered(*core.library, folder) ? Need::player_files : Need::none;
 }
 
-Result<bool> is_named_in_settings(const files::Path& earlier, std::span<const library::InstalledVersion> present,
+Result<bool> is_named_in_settings(const files::Path& earlier, std::span<const library::InstalledVersion* const> present,
                                   const files::GoOn& go_on) {
     const std::string name = ascii_lower(earlier.filename().native());          // no other folder has it
     std::vector<files::Path> folders = settings_folders();
-    for (auto& version : present) folders.push_back(version.root);
+    for (auto* version : present) folders.push_back(version->root);
     for (const files::Path& folder : folders) {
         files::Failure missing;
         const files::Path root = std::filesystem::canonical(folder, missing);   // a prefix may be a link
         if (missing) continue;
         for (auto& file : TRY(files::scan_installed_files(root, go_on, files::Names::any)).files) {
             TRY(go_on(0));
-            if (!is_log(file.path) && has_name(root / file.path, name)) return true;
+            const bool may_be = file.bytes <= largest_settings && !is_log(file.path);
+            if (may_be && has_name(root / file.path, name)) return true;
         }
     }
     return false;

@@ -17,7 +17,7 @@ Need who_needs(const Core& core, const files::Path& folder, std::string_view lea
 // Whether the game's own settings, in those of its versions that the player can play, still name the folder of an
 // earlier one. Many programs write down the whole path of their folder when they first start, and go on saving there
 // after updates. It reads many small files, so nobody on its thread may hold Core.
-Result<bool> is_named_in_settings(const files::Path& earlier, std::span<const library::InstalledVersion> present,
+Result<bool> is_named_in_settings(const files::Path& earlier, std::span<const library::InstalledVersion* const> present,
                                   const files::GoOn& go_on);
 
 }

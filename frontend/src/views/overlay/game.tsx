@@ -5,9 +5,9 @@ import {keepLatest, withReason} from '../../core/latest';
 import type {OverlayOverview} from '../../core/records';
 import {watch} from '../../core/watch';
 import {Emblem} from '../../cover/emblem';
+import {notesOf} from '../../library/release-notes';
 import {Button} from '../../parts/button';
 import {Empty, Progress} from '../../parts/controls';
-import {notesOf} from '../../library/release-notes';
 import {MarkedText} from '../../parts/marked-text';
 import './game.css';
 
