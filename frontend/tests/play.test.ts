@@ -7,6 +7,7 @@ import {account, refresh} from '../src/core/state';
 import {gameOf} from '../src/library/games';
 import {play, saveLaunchOptions, started, stopGame, wasStopped} from '../src/library/play';
 import {startAdvice} from '../src/parts/advice';
+import {told} from '../src/parts/toast';
 
 test('what puts a refused start right is offered where it can be done; offline, that is to go online first', async () => {
     const refused = async (phase: string, code?: string) => {
@@ -66,4 +67,43 @@ test('a game that failed as soon as it began says so, and one that the player st
     equal(wasStopped(gameOf('openttd')), true);
     await play({...session(1, 1), startedAt: 9}, session(1, 1));
     equal(wasStopped(gameOf('openttd')), false);
+});
+
+test('a game that stays when it is stopped can be ended by force, for a minute and as long as it runs', async () => {
+    const asked: unknown[] = [], waiting: (() => unknown)[] = [], {now} = Date;
+    let running: object[] = [], passed = 0;
+    const run = (startedAt?: number) => {
+        running = startedAt ? [{gameId: 'openttd', startedAt, seconds: 1}] : [];
+        return refresh();
+    };
+    Date.now = () => now() + passed;
+    Object.assign(globalThis, {
+        setTimeout: (act: () => unknown, time: number) => time === 5000 && waiting.push(act),
+        fetch: async (address: string, {body}: {body: string}) => {
+            if (address.endsWith('stop_game')) asked.push(JSON.parse(body));
+            return Response.json(address.endsWith('snapshot') ? {entries: [], downloads: [], running} : null);
+        },
+    });
+    const stopped = async (meanwhile = async () => {}) => {
+        told.value = [];
+        await run(7);
+        await stopGame('openttd', 'OpenTTD');
+        await meanwhile();
+        await waiting.pop()!();
+        return told.value[0];
+    };
+    const {text, offer} = (await stopped())!;
+    equal(text, 'OpenTTD is still open. It may be asking you whether to save.');
+    equal(offer!.word, 'End it without saving');
+    await offer!.act();
+    deepEqual(asked, [{gameId: 'openttd'}, {gameId: 'openttd', now: true}]);
+    equal(offer!.isTaken!(), false);
+    await run();
+    equal(offer!.isTaken!(), true);
+
+    const {offer: later} = (await stopped())!;
+    equal(later!.isTaken!(), false);
+    passed = 60_000;
+    equal(later!.isTaken!(), true);
+    for (const meanwhile of [() => run(), () => run(9)]) equal(await stopped(meanwhile), undefined);
 });

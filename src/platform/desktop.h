@@ -63,6 +63,10 @@ protected:
     virtual std::optional<ForeignWindow> look_up(std::uint64_t window) = 0;
 };
 
-std::unique_ptr<Desktop> x11_desktop();
+// In which sessions a connection to X11 is of use. A Wayland session has X11 programs too, but for all that the launcher
+// does over other programs' windows, its own would be missing.
+enum class Sessions : std::uint8_t { x11, all };
+
+std::unique_ptr<Desktop> x11_desktop(Sessions sessions = Sessions::x11);
 
 }

@@ -1,6 +1,7 @@
 #include "platform/processes.h"
 #include "base/text.h"
 #include "files/guards.h"
+#include "platform/closing.h"
 #include "platform/runner.h"
 #include <algorithm>
 #include <charconv>
@@ -15,8 +16,6 @@
 #include <unistd.h>
 
 namespace platform {
-
-using namespace std::chrono_literals;
 
 constinit const json::Record ProgramId::table = {"ProgramId", json::strict, {
     json::required("pid", &ProgramId::pid),
@@ -102,14 +101,15 @@ std::optional<Status> status_of(const std::string& pid) {
 }
 std::optional<Status> status_of(std::uint32_t pid) { return status_of(std::to_string(pid)); }
 
-bool is_group_running(std::uint32_t group) {
+std::vector<Status> running_programs() {
+    std::vector<Status> all;
     files::Failure failure;
     for (std::filesystem::directory_iterator process("/proc", failure), end; process != end;
          process.increment(failure)) {
         const auto status = status_of(process->path().filename().native());
-        if (status && !status->has_ended && status->group == group) return true;
+        if (status && !status->has_ended) all.push_back(*status);
     }
-    return false;
+    return all;
 }
 
 // Read before anything else happens: of a file that was replaced, the system says "… (deleted)". That can be so already.
@@ -133,6 +133,11 @@ bool is_running(const ProgramId& program) { return find_program(program.pid) == 
 bool is_in_session(std::uint32_t pid, const ProgramId& leader) {
     const auto status = status_of(pid);
     return status && status->session == leader.pid && status->program.started >= leader.started;
+}
+
+bool is_in_group(std::uint32_t pid, const ProgramId& leader) {
+    const auto status = status_of(pid);
+    return status && status->group == leader.pid;
 }
 
 bool descends_from(std::uint32_t pid, const ProgramId& program) {
@@ -216,7 +221,7 @@ Process& Process::operator=(Process&& other) noexcept {
     std::swap(program, other.program);
     std::swap(is_child, other.is_child);
     std::swap(is_stopped, other.is_stopped);
-    std::swap(ending, other.ending);
+    std::swap(closing, other.closing);
     std::swap(code, other.code);
     return *this;
 }
@@ -239,73 +244,31 @@ std::optional<int> Process::exit_code() {
     return code;
 }
 
-std::optional<Closing::Question> Process::question() const {
-    return ending && ending->closing ? ending->closing->question() : std::nullopt;
+// A script ends at once when it gets the signal, and not the game that it started. Nobody else gets the group's number
+// while one of them is there.
+bool Process::may_still_save() const {
+    return is_stopped && std::ranges::count(running_programs(), program.pid, &Status::group) > 0;
 }
 
-bool Process::is_asking_player() const {
-    const auto asked = question();
-    return asked && asked->is_open;
+bool Process::signal(int number) {
+    const bool is_told = ::kill(-pid_t(program.pid), number) == 0;
+    is_stopped = is_stopped || is_told;
+    return is_told;
 }
 
-// A script ends at once when it is asked, and not the game that it started. Nobody else gets the group's number while one
-// of them is there.
-bool Process::may_still_save() {
-    if (!ending) return false;
-    const bool is_there = is_group_running(program.pid);
-    if (const auto asked = question(); is_there && asked) {
-        ending->latest_signal = steady_now() + ending->patience;  // if it hangs after all
-        ending->latest_end = ending->latest_signal + ending->patience;
-        if (asked->is_open || steady_now() < asked->since + 5s) return true;
-        ending.reset();
-        is_stopped = false;
-        return false;
-    }
-    if (is_there && ending->closing && steady_now() >= ending->latest_signal) {
-        ending->closing.reset();
-        ::kill(-pid_t(program.pid), SIGTERM);
-    }
-    if (is_there && steady_now() < ending->latest_end) return true;
-    ending.reset();
-    if (is_there) ::kill(-pid_t(program.pid), SIGKILL);
-    return false;
-}
-
-// Asked once more, it only gets less time: the second press of an impatient player must not cost him what is being saved,
-// nor a double click what he is just being asked about. That lies behind the launcher then, where he pressed. A browser
-// that plays a web game has a group of its own: its windows might ask whether to leave, but its player does not.
-bool Process::ask_to_end(std::chrono::milliseconds patience) {
+// Pressed twice, it may have closed its windows and still be saving. The signal could end that.
+bool Process::ask_to_end() {
     if (has_ended()) return true;
-    const auto asked = question();
-    if (ending && ending->closing) ending->closing->show_again();
-    const bool insists = asked && asked->is_open, is_sure = insists && asked->has_window;
-    if (insists && steady_now() < asked->since + 3s) return true;
-    if (asked) ending.reset();                                // it was answered, or will not be: this begins anew
-
-    const auto is_ours = [group = program.pid](std::uint32_t pid) {
-        const auto status = status_of(pid);
-        return status && status->group == group;
-    };
-    Ending next;
-    if (ending) next.closing = ending->closing;
-    else if (!is_sure) next.closing = ask_windows_to_close(is_ours, insists);
-    if (!next.closing && ::kill(-pid_t(program.pid), SIGTERM) != 0) return false;
-    next.patience = patience;
-    next.latest_signal = steady_now() + patience;
-    next.latest_end = next.latest_signal + (next.closing ? patience : 0ms);
-    if (ending) {
-        next.latest_signal = std::min(next.latest_signal, ending->latest_signal);
-        next.latest_end = std::min(next.latest_end, ending->latest_end);
-    }
-    ending = std::move(next);
-    is_stopped = true;
-    return true;
+    if (auto asked = ask_windows_to_close(program)) closing = std::move(asked);
+    return closing || signal(SIGTERM);
 }
 
 bool Process::stop() {
     if (has_ended()) return true;
-    is_stopped = ::kill(-pid_t(program.pid), SIGKILL) == 0;
-    return is_stopped;
+    const bool is_told = signal(SIGKILL);
+    for (const Status& other : running_programs())
+        if (other.session == program.pid) ::kill(pid_t(other.program.pid), SIGKILL);
+    return is_told;
 }
 
 bool Process::limit_memory(std::uint64_t bytes) {

@@ -1,9 +1,9 @@
 #pragma once
-#include "base/clock.h"
 #include "files/files.h"
 #include "json/table.h"
-#include "platform/closing.h"
 #include <map>
+#include <memory>
+#include <optional>
 #include <vector>
 
 namespace platform {
@@ -55,36 +55,22 @@ public:
     bool has_ended();                                         // never waits
     // Nothing while it runs, and of a program that `find` found. After a signal it is 128 and the signal's number.
     std::optional<int> exit_code();
-    // Ends it now, with all that it started and that stayed in its group. Its exit code is 1 then.
+    // Ends it now, with all that it started and that stayed in its group or session. Its exit code is 1 then.
     bool stop();
-    // Lets it save first: its windows are asked to close, as their title bars do. Who shows none, or stays for longer than
-    // that, gets a signal and as much time again: at that, a Windows program ends without saving. It has ended once all
-    // of its group has; whoever still looks after it then ends it now if that takes longer. Its exit code is 1.
-    // While it asks the player whether to save, say, it gets all the time that he takes. When it is still there 5 s after
-    // that, he chose to play on. Asked once more while its question stands, it gets the signal.
-    // One that stays, but does not hang, may ask inside its own window. There the answer shows in nothing: 5 s after a
-    // key or a click there, or after half a minute, he chose to play on, too. Asked once more before that, it has no
-    // more than that patience.
-    bool ask_to_end(std::chrono::milliseconds patience);
-    bool is_ending() const { return is_stopped; }             // it was asked to, and its player has not played on
-    bool is_asking_player() const;                            // because it was asked to end
-    // Ends within the patience that it was asked with. Once it has asked its player something, it does as he says.
-    bool ends_by_itself() const { return is_stopped && !question(); }
+    // Only asks: its windows are to close, as by their title bars, so it can save first, or ask its player, who may play
+    // on. Where none ever listened to that, its group gets a signal. It has ended once all of the group has then, and its
+    // exit code is 1.
+    bool ask_to_end();
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
     bool limit_memory(std::uint64_t bytes);
 
 private:
-    struct Ending {
-        std::shared_ptr<Closing> closing;                     // of its windows; none once it got the signal
-        std::chrono::milliseconds patience{};
-        std::chrono::steady_clock::time_point latest_signal, latest_end;
-    };
-    bool may_still_save();
-    std::optional<Closing::Question> question() const;
+    bool signal(int number);                                  // to its group; whether that got it
+    bool may_still_save() const;
     ProgramId program;
     bool is_child = false;
-    bool is_stopped = false;
-    std::optional<Ending> ending;                             // once it was asked to
+    bool is_stopped = false;                                  // by a signal
+    std::shared_ptr<void> closing;                            // of its windows, once it was asked to end
     std::optional<int> code;
 };
 
@@ -93,6 +79,7 @@ std::optional<ProgramId> find_program(std::uint32_t pid);
 bool is_running(const ProgramId& program);
 // Whether it is the program that leads a session, or was started there by it. Any of them may show a game's windows.
 bool is_in_session(std::uint32_t pid, const ProgramId& leader);
+bool is_in_group(std::uint32_t pid, const ProgramId& leader);
 // Whether it draws Wine's virtual desktop, inside which that program shows its windows. It leads a session of its own,
 // and only the prefix tells that they belong together.
 bool is_wine_desktop_of(std::uint32_t pid, const ProgramId& program);

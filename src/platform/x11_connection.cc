@@ -3,9 +3,10 @@
 
 namespace platform {
 
-X11Connection::X11Connection() {
+X11Connection::X11Connection(Sessions sessions) {
     const char* session = std::getenv("XDG_SESSION_TYPE");
-    if (xcb_connection_has_error(x) || (session && std::string_view(session) == "wayland")) return;
+    const bool is_wayland = session && std::string_view(session) == "wayland";
+    if (xcb_connection_has_error(x) || (is_wayland && sessions == Sessions::x11)) return;
     top = xcb_setup_roots_iterator(xcb_get_setup(x)).data->root;
     bell = xcb_generate_id(x);
     xcb_create_window(x, 0, bell, top, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY, 0, 0, nullptr);

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/freed_by.h"
 #include "base/workers.h"
+#include "platform/desktop.h"
 #include <cstdlib>
 #include <memory>
 #include <string_view>
@@ -13,7 +14,7 @@ template <class T> using Answer = std::unique_ptr<T, FreedBy<std::free>>;
 // A connection to the server of the screen. Any thread may ask by it.
 class X11Connection {
 public:
-    X11Connection();
+    explicit X11Connection(Sessions sessions = Sessions::x11);
     ~X11Connection();
     X11Connection(const X11Connection&) = delete;
     operator xcb_connection_t*() const { return x; }

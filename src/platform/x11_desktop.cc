@@ -13,7 +13,7 @@ bool is_ours(const ForeignWindow& window) { return window.pid == std::uint32_t(:
 
 class X11Desktop final : public Desktop {
 public:
-    X11Desktop() {
+    explicit X11Desktop(Sessions sessions) : keys(sessions), x(sessions) {
         if (knows_programs)
             Answer<xcb_res_query_version_reply_t>(
                 xcb_res_query_version_reply(x, xcb_res_query_version(x, 1, 2), nullptr));
@@ -200,6 +200,6 @@ void X11Desktop::noticed(const xcb_property_notify_event_t& change) {
 
 }
 
-std::unique_ptr<Desktop> x11_desktop() { return std::make_unique<X11Desktop>(); }
+std::unique_ptr<Desktop> x11_desktop(Sessions sessions) { return std::make_unique<X11Desktop>(sessions); }
 
 }

@@ -28,7 +28,7 @@ xcb_keycode_t usual_code(xcb_keysym_t symbol) {
 
 }
 
-X11Keys::X11Keys() {
+X11Keys::X11Keys(Sessions sessions) : x(sessions) {
     if (!x.has_input()) return;
     read_keyboard();
     x.hear("tolvu-keys", [this](auto& event) { hear(event); });

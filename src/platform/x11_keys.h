@@ -13,7 +13,7 @@ namespace platform {
 // The keys of a `Desktop`.
 class X11Keys {
 public:
-    X11Keys();
+    explicit X11Keys(Sessions sessions);
     bool is_available() const { return x.is_heard(); }        // whether they are still heard
     bool listen_for(std::string_view keys, Desktop::Use use, std::function<void()> pressed);
     void forget(std::string_view keys);

@@ -99,7 +99,7 @@ TEST_CASE("ending a program ends what it started, and nothing stays behind") {
     REQUIRE(soon([&] { return !exists(left); }));           // and is no zombie afterwards
 }
 
-TEST_CASE("a program that is asked to end saves first, also behind a script, and is ended when it does not") {
+TEST_CASE("a program that is asked to end saves first, also behind a script, and ends unsaved only when it is told to") {
     TemporaryFolder folder;
     const auto start = [&](std::string_view answer) {         // to SIGTERM; the script itself ends at once
         std::filesystem::remove(folder / "ready");
@@ -113,15 +113,17 @@ TEST_CASE("a program that is asked to end saves first, also behind a script, and
         std::filesystem::remove(folder / "save");
         auto started = start("sleep 0.3; echo level 9 > save; exit");
         auto saving = is_found ? Process::find(started.id()).value() : std::move(started);
-        CHECK(saving.ask_to_end(std::chrono::seconds(60)));
+        CHECK(saving.ask_to_end());
         REQUIRE(soon([&] { return saving.has_ended(); }));
         CHECK(text_in(folder / "save") == "level 9\n");
         if (!is_found) CHECK(saving.exit_code() == 1);
     }
     auto deaf = start("");
-    CHECK(deaf.ask_to_end(std::chrono::milliseconds(50)));
+    CHECK(deaf.ask_to_end());
+    CHECK_FALSE(deaf.has_ended());
+    CHECK(deaf.stop());
     CHECK(soon([&] { return deaf.exit_code() == 1; }));
-    CHECK(deaf.ask_to_end({}));
+    CHECK(deaf.ask_to_end());
     CHECK(soon([&] { return !find_program_in({folder.path}); }));
 }
 

@@ -1,9 +1,8 @@
 #include "app/load.h"
 #include "launch/tracking.h"
-#include "marketplace/previews/play.h"
-#include "platform/desktop.h"
+#include "platform/x11_connection.h"
 #include "shell_gtk/programs.h"
-#include "support/profile.h"
+#include "support/folder.h"
 #include <algorithm>
 #include <atomic>
 #include <csignal>
@@ -26,7 +25,9 @@ def ask():
         if key == 'n': gtk.gtk_widget_destroy(question)
         return 1
     connect(question, b'key-press-event', answer)
+    connect(question, b'delete-event', lambda *_: open('closed', 'w').close())
     gtk.gtk_window_set_title(question, b'Save?')
+    gtk.gtk_window_set_modal(question, 1)
     gtk.gtk_window_set_transient_for(question, window)
     gtk.gtk_widget_show(question)
     return 1
@@ -42,7 +43,8 @@ struct Screen {
         return comes([&] { auto front = desktop->front(); return front && front->pid == program.pid() && front->visible; });
     }
     // A game behind a script. Its window answers its title bar with `closed`; 1: it stays.
-    Process play(const TemporaryFolder& folder, const std::string& closed, const std::string& more = "") {
+    Process play(const TemporaryFolder& folder, const std::string& closed, const std::string& more = "",
+                 const std::vector<std::string>& last_words = {}) {
         const std::string script = window_script("Harbour", R"(
 from ctypes import CFUNCTYPE, c_int, c_uint
 new_window = lambda: c_void_p(gtk.gtk_window_new(0))
@@ -55,7 +57,9 @@ connect(window, b'delete-event', lambda *_: )" + closed + R"()
 gtk.gtk_window_set_title(window, b'Open sea')
 )");
         const auto before = count("Open sea");
-        auto game = Process::start({"/bin/sh", {"-c", "python3 -c \"$0\" & wait", script}, folder.path}).value();
+        std::vector<std::string> words = {"-c", "python3 -c \"$0\" \"$@\" & wait $!", script};
+        words.insert(words.end(), last_words.begin(), last_words.end());
+        auto game = Process::start({"/bin/sh", words, folder.path}).value();
         REQUIRE(comes([&] { return count("Open sea") > before; }));           // listed a moment after it has the focus
         return game;
     }
@@ -89,127 +93,91 @@ TEST_CASE("other programs' windows are found, with the program that has them, an
     CHECK(comes([&] { return !screen.desktop->find(gone.id, gone.pid); }));
 }
 
-TEST_CASE("a game that is asked to end saves as when its window is closed, also behind a script") {
-    Screen screen;
+TEST_CASE("a game that is asked to end saves as when its window is closed, also behind a script or beside Wayland") {
     TemporaryFolder folder;
     const char* saves = "open('save', 'w').write('level 9') and gtk.gtk_main_quit()";
-    auto saving = screen.play(folder, saves);
-    CHECK(saving.ask_to_end(60s));
-    CHECK(saving.ask_to_end(60s));                            // pressed twice
-    CHECK(comes([&] { return saving.has_ended(); }));
-    CHECK(text_in(folder / "save") == "level 9");
-
     // Some programs have a hidden window own the one that shows.
-    std::filesystem::remove(folder / "save");
-    auto owned = screen.play(folder, saves, R"(
+    const char* hidden_owner = R"(
 owner = new_window()
 gtk.gtk_widget_realize(owner)
 gtk.gtk_window_set_transient_for(window, owner)
-)");
-    CHECK(owned.ask_to_end(60s));
-    CHECK(comes([&] { return owned.has_ended(); }));
-    CHECK(text_in(folder / "save") == "level 9");
-
-    auto hanging = screen.play(folder, "(lambda: __import__('time').sleep(99))", R"(
-tools = new_window()
-gtk.gtk_window_set_title(tools, b'Tools')
-gtk.gtk_window_set_transient_for(tools, window)
-gtk.gtk_widget_show(tools)
-)");
-    REQUIRE(comes([&] { return screen.count("Tools") == 1; }));          // what came later would be a question
-    CHECK(hanging.ask_to_end(300ms));
-    CHECK_FALSE(hanging.has_ended());
-    CHECK(comes([&] { return hanging.has_ended(); }));
+)";
+    constexpr const char* session = "XDG_SESSION_TYPE";
+    for (const auto& [more, is_wayland] : {std::pair("", false), {hidden_owner, false}, {"", true}}) {
+        CAPTURE(more);
+        CAPTURE(is_wayland);
+        Screen screen;
+        auto game = screen.play(folder, saves, more);
+        if (is_wayland) ::setenv(session, "wayland", true);
+        CHECK(game.ask_to_end());
+        CHECK(game.ask_to_end());                             // pressed twice
+        ::unsetenv(session);
+        CHECK(comes([&] { return game.has_ended(); }));
+        CHECK(game.exit_code() == 0);
+        CHECK(text_in(folder / "save") == "level 9");
+        std::filesystem::remove(folder / "save");
+    }
 }
 
-TEST_CASE("a game that asks inside its own window comes to the front, and ends when it is stopped once more") {
+TEST_CASE("a game that stays, or asks inside its own window, comes to the front, and ends only by force") {
     Screen screen;
     TemporaryFolder folder;
-    const auto ask = [&](Process& game) {
-        const Program launcher = open_window("Harbour");
-        REQUIRE(screen.shows_in_front(launcher));
-        CHECK(game.ask_to_end(3s));
-        REQUIRE(comes([&] { return game.is_asking_player(); }));
-        CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
-    };
     auto game = screen.play(folder, "1");
-    ask(game);
-    {
-        const Program launcher = open_window("Harbour");
-        REQUIRE(screen.shows_in_front(launcher));
-        ::kill(-pid_t(game.id().pid), SIGSTOP);               // it stalls
-        REQUIRE(comes([&] { return !game.is_asking_player(); }));
-        ::kill(-pid_t(game.id().pid), SIGCONT);
-        REQUIRE(comes([&] { return game.is_asking_player(); }));
-        std::this_thread::sleep_for(300ms);
-        CHECK(screen.desktop->front()->pid == launcher.pid());
-    }
-    {
-        const ClocksAhead later(31s);
-        CHECK_FALSE(game.has_ended());
-        REQUIRE(comes([&] { return !game.is_asking_player(); }));
-        const ClocksAhead much_later(6s);
-        CHECK_FALSE(game.has_ended());
-        CHECK_FALSE(game.is_ending());                        // he plays on
-    }
-    ask(game);
-    const auto asked = steady_now();
-    CHECK(comes([&] { return type({"key", "n"}), let_pass(200), !game.is_asking_player(); }));       // he plays on
-    CHECK(steady_now() - asked < 20s);
-    ask(game);
-    const ClocksAhead later(4s);
-    CHECK(game.ask_to_end(3s));
-    CHECK_FALSE(game.has_ended());
-    CHECK(comes([&] { return game.has_ended(); }));
-}
-
-TEST_CASE("a game that asks its player whether to save waits for the answer, and goes on if he cancels") {
-    Screen screen;
-    TemporaryFolder folder;
-    const auto is_asked = [&] {
-        return comes([&] { auto front = screen.desktop->front(); return front && front->title == "Save?"; });
-    };
-    auto game = screen.play(folder, "ask()", asking);
     const Program launcher = open_window("Harbour");          // where the player stops the game
     REQUIRE(screen.shows_in_front(launcher));
-    const auto place_of_press = *screen.desktop->front();
-    CHECK(game.ask_to_end(10ms));
-    REQUIRE(is_asked());
-    CHECK(comes([&] { return game.is_asking_player(); }));
-    for (const auto passed : {2000ms, 3500ms}) {              // pressed again and again
-        const ClocksAhead later(passed);
-        screen.desktop->focus(place_of_press.id);
+    CHECK(game.ask_to_end());
+    CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+    for (int pressed = 0; pressed < 3; ++pressed) CHECK(game.ask_to_end());
+    {
+        const ClocksAhead later(1h);
+        CHECK_FALSE(game.has_ended());
+    }
+    CHECK(game.stop());
+    CHECK(comes([&] { return game.has_ended(); }));
+    CHECK(game.exit_code() == 1);
+}
+
+TEST_CASE("a game's question is left to its player and comes to the front, however often the game is stopped") {
+    Screen screen;
+    TemporaryFolder folder;
+    auto game = screen.play(folder, "ask()", asking);
+    for (const char* answer : {"n", "y"}) {
+        CAPTURE(answer);
+        const Program launcher = open_window("Harbour");
         REQUIRE(screen.shows_in_front(launcher));
-        CHECK(game.ask_to_end(10ms));
-        CHECK(is_asked());
-    }
-    {
-        const ClocksAhead later(60s);
+        CHECK(game.ask_to_end());
+        REQUIRE(comes([&] { return screen.count("Save?") == 1; }));
+        CHECK(game.ask_to_end());
+        CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Save?"; }));
+        CHECK_FALSE(std::filesystem::exists(folder / "closed"));
         CHECK_FALSE(game.has_ended());
+        type({"key", answer});
+        REQUIRE(comes([&] { return screen.count("Save?") == 0; }));
     }
-    type({"key", "n"});
-    CHECK(comes([&] { return !game.is_asking_player(); }));
-    CHECK_FALSE(game.has_ended());
-    CHECK(game.is_ending());                                  // it may be saving
-    {
-        const ClocksAhead later(6s);
-        CHECK_FALSE(game.has_ended());
-        CHECK_FALSE(game.is_ending());
-    }
-    CHECK(game.ask_to_end(10ms));
-    REQUIRE(is_asked());
-    type({"key", "y"});
     CHECK(comes([&] { return game.has_ended(); }));
     CHECK(text_in(folder / "save") == "level 9");
+}
 
-    std::filesystem::remove(folder / "save");
-    auto other = screen.play(folder, "ask()", asking);
-    CHECK(other.ask_to_end(60s));
-    CHECK(comes([&] { return other.is_asking_player(); }));
-    const ClocksAhead later(4s);
-    CHECK(other.ask_to_end(60s));
-    CHECK(comes([&] { return other.has_ended(); }));
-    CHECK_FALSE(std::filesystem::exists(folder / "save"));
+TEST_CASE("a game whose window knows no closing gets a signal, but no other game in Wine's virtual desktop ends with it") {
+    Screen screen;
+    TemporaryFolder folder;
+    auto game = screen.play(folder, "1");
+    const auto window = screen.desktop->windows().at(0).id;
+    const auto asked = xcb_intern_atom(stays, false, 12, "WM_PROTOCOLS");
+    const Answer<xcb_intern_atom_reply_t> protocols(xcb_intern_atom_reply(stays, asked, nullptr));
+    const auto changed = xcb_delete_property_checked(stays, xcb_window_t(window), protocols->atom);
+    REQUIRE_FALSE(Answer<xcb_generic_error_t>(xcb_request_check(stays, changed)));
+    CHECK(game.ask_to_end());
+    CHECK(comes([&] { return game.has_ended(); }));
+    CHECK(game.exit_code() == 1);
+
+    auto in_wine = screen.play(folder, "gtk.gtk_main_quit", "", {"explorer.exe", "/desktop"});
+    const Program launcher = open_window("Harbour");
+    REQUIRE(screen.shows_in_front(launcher));
+    CHECK(in_wine.ask_to_end());
+    CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+    CHECK_FALSE(in_wine.has_ended());
+    CHECK(in_wine.stop());
 }
 
 TEST_CASE("a preview ends with the launcher also while it asks its player something, and a stopped game goes on") {
@@ -224,12 +192,11 @@ TEST_CASE("a preview ends with the launcher also while it asks its player someth
     };
     const auto preview = play("kites", launch::Launch::Kind::preview), game = play("boats", launch::Launch::Kind::game);
     REQUIRE(launch::stop_game(core, "boats"));
-    REQUIRE(comes([&] { return launch::running_game(core, "boats")->process.is_asking_player(); }));
     std::atomic<bool> has_ended = false;
     const std::jthread end([&] { launch::end_sessions(core), has_ended = true; });
     CHECK(comes([&] { return screen.count("Save?") == 2; }));
     CHECK_FALSE(has_ended);
-    const ClocksAhead later(12s);
+    const ClocksAhead later(11s);
     REQUIRE(comes([&] { return has_ended.load(); }));
     CHECK(comes([&] { return !is_running(preview); }));
     auto left = Process::find(game);
@@ -237,43 +204,19 @@ TEST_CASE("a preview ends with the launcher also while it asks its player someth
     left->stop();
 }
 
-TEST_CASE("the launcher ends at once when the player has just chosen to play on") {
+TEST_CASE("the launcher does not wait for a game that it leaves to its player") {
     Screen screen;
     TemporaryFolder folder;
     Core core = app::load(folder.path).value();
-    REQUIRE(launch::track(core, "boats", screen.play(folder, "ask()", asking), {}));
-    auto& game = launch::running_game(core, "boats")->process;
-    const ProgramId id = game.id();
+    REQUIRE(launch::track(core, "boats", screen.play(folder, "1"), {}));
+    const ProgramId id = launch::running_game(core, "boats")->process.id();
     REQUIRE(launch::stop_game(core, "boats"));
-    REQUIRE(comes([&] { return game.is_asking_player(); }));
-    type({"key", "n"});
-    REQUIRE(comes([&] { return !game.is_asking_player(); }));
     const auto begun = steady_now();
     launch::end_sessions(core);
     CHECK(steady_now() - begun < 3s);
     auto left = Process::find(id);
     REQUIRE(left);
     left->stop();
-}
-
-TEST_CASE("a preview counts as stopped once it asks its player whether to save") {
-    Screen screen;
-    Profile player;
-    const std::string listing = Uuid::random().text(), publication = Uuid::random().text();
-    const previews::Target target = {std::string(32, 'b'), listing, publication, "x64", 1'000, "1.0"};
-    {
-        const auto core = player.store.lock().value();
-        const launch::PreviewOwner owner{target.account_key, core->sessions->identity};
-        REQUIRE(launch::track(*core, "private-preview:" + target.publication_id,
-                              screen.play(player.folder, "ask()", asking),
-                              {.kind = launch::Launch::Kind::preview, .owner = owner}));
-    }
-    CHECK(previews::stop_preview(player.store, target));
-    const auto core = player.store.lock().value();
-    auto* left = previews::running_preview(*core, target.publication_id);
-    REQUIRE(left);
-    CHECK(left->process.is_asking_player());
-    left->process.stop();
 }
 
 TEST_CASE("a combination is heard once for each press, also while a game has the keyboard for itself") {

@@ -1741,7 +1741,7 @@ export type Commands = {
     marketplace_preview_running: (args: {target: PreviewsTarget}) => boolean;
     marketplace_preview_save_plan: (args: {target: PreviewsTarget; source: string}) => Save[];
     marketplace_preview_save_sources: (args: {target: PreviewsTarget}) => SaveSource[];
-    marketplace_preview_stop: (args: {target: PreviewsTarget}) => null;
+    marketplace_preview_stop: (args: {target: PreviewsTarget; now?: boolean | null}) => null;
     marketplace_recover: (args: {operation: Recovery; requestKey?: string | null; accountKey: string}) => unknown;
     marketplace_request: (args: {
         action: string;
@@ -1969,7 +1969,7 @@ export type Commands = {
     social_window_context: () => ChatWindowContext;
     source_mod_action: (args: {modId: string; action: ModsAction}) => null;
     source_mod_snapshot: () => Registry;
-    stop_game: (args: {gameId: string}) => null;
+    stop_game: (args: {gameId: string; now?: boolean | null}) => null;
     support_request: (args: {action: string; data: unknown}) => unknown;
     take_social_library_target: () => LibraryTarget | null;
     tray_menu_action: (args: {ticket: string; id: string}) => null;

@@ -11,7 +11,7 @@ import {duration} from '../core/words';
 import {queries} from '../library/catalogue';
 import {countFailed} from '../library/downloads';
 import {gameOf} from '../library/games';
-import {gamingBrowser, stopGame} from '../library/play';
+import {gamingBrowser, gamingBrowserTitle, stopGame} from '../library/play';
 import {idOf, previewOf} from '../marketplace/previews';
 import {Button} from '../parts/button';
 import {Icon, type IconName} from '../parts/icon';
@@ -62,7 +62,7 @@ const thisComputer: Row[] = [
 function placeOf(gameId: string): [page: string, title: string, isStoppedThere?: boolean] {
     const preview = idOf(gameId);
     if (preview) return [`/preview/${preview}`, previewOf(preview)?.title ?? 'A private preview', true];
-    return gameId === gamingBrowser ? ['/web-games', 'Gaming browser'] : [`/game/${gameId}`, gameOf(gameId).title];
+    return gameId === gamingBrowser ? ['/web-games', gamingBrowserTitle] : [`/game/${gameId}`, gameOf(gameId).title];
 }
 
 function Running() {
@@ -78,7 +78,7 @@ function Running() {
                         </a>
                         {!isStoppedThere && (
                             <Button kind="quiet" icon="stop" aria-label={`Stop ${title}`} title="Stop"
-                                act={() => stopGame(gameId)} />
+                                act={() => stopGame(gameId, title)} />
                         )}
                     </div>
                 );

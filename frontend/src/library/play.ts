@@ -4,10 +4,11 @@ import * as memory from '../core/memory';
 import type {Job, Release} from '../core/records';
 import {goOnline} from '../core/sign-in';
 import {
-    account, changeRecord, checkedAt, checkRelease, downloadsWait, entryOf, releases, runningOf, settled,
+    account, changeRecord, checkedAt, checkRelease, downloadsWait, entryOf, refresh, releases, runningOf, settled,
 } from '../core/state';
 import {leadTo} from '../parts/advice';
 import {confirm, prepareQuestion} from '../parts/dialog';
+import {tell} from '../parts/toast';
 import {gameOf, type Game} from './games';
 import {fileFor} from './jobs';
 
@@ -104,22 +105,36 @@ export const isPrivate = signal(false);
 export const openAddress = (url: string, title?: string) =>
     invoke('web_gaming_open_url', {url, title, privateSession: isPrivate.value});
 
+/// Asks what runs to end: it may save first, or ask its player, who may play on. Only he ends it by force, while he still
+/// knows why that is offered.
+export async function askToEnd(gameId: string, title: string, end: (now?: true) => Promise<unknown>) {
+    const latest = Date.now() + 60_000, startedAt = runningOf.peek().get(gameId)?.startedAt ?? 0;
+    const isOver = () => Date.now() >= latest || runningOf.value.get(gameId)?.startedAt !== startedAt;
+    await end();
+    setTimeout(async () => {
+        await refresh();
+        if (isOver()) return;
+        tell(`${title} is still open. It may be asking you whether to save.`,
+            {word: 'End it without saving', act: () => end(true), isTaken: isOver}, 55_000);
+    }, 5000);
+}
+
 const placeOfStop = (gameId: string) => `stopped ${gameId}`;
 
 /// Until the core has noticed that a game ended, it shows as running. Who stops it then has what he asked for.
-export async function stopGame(gameId: string) {
+export function stopGame(gameId: string, title = gameOf(gameId).title) {
     memory.write(placeOfStop(gameId), `${runningOf.value.get(gameId)?.startedAt}`);
-    await invoke('stop_game', {gameId}).catch((refusal: Refusal) => {
+    return askToEnd(gameId, title, now => invoke('stop_game', {gameId, now}).catch((refusal: Refusal) => {
         if (refusal.code !== 'already_ended') throw refusal;
-    });
+    }));
 }
 
 /// Whether the player ended the last session from here. It is recorded as if the game had failed, with code 1.
 export const wasStopped = ({id, activity}: Game) =>
     memory.read(placeOfStop(id)) === `${activity?.sessions[0]?.startedAt}`;
 
-/// What the gaming browser is called among the running games.
-export const gamingBrowser = 'tolvu-web-browser';
+/// What the gaming browser is called among the running games, and by the player.
+export const gamingBrowser = 'tolvu-web-browser', gamingBrowserTitle = 'Gaming browser';
 
 export const clearGamingBrowser = () => confirm('Clear the gaming browser?',
     'Sign-ins and scores of all that you opened by its address are deleted. Pinned games keep theirs.', 'Clear',

@@ -8,6 +8,7 @@ import {list, number, received, record, text} from '../core/received';
 import type {Preview, PreviewProgress, PreviewResult, PreviewSave, PreviewTarget} from '../core/records';
 import {isLoaded, ownedByPlayer, player, refresh, running, runningOf} from '../core/state';
 import {size} from '../core/words';
+import {askToEnd} from '../library/play';
 import {tell} from '../parts/toast';
 
 /// The newest first; nothing until the service has told.
@@ -179,7 +180,8 @@ export async function play(target: PreviewTarget) {
 
 export function stop(target: PreviewTarget) {
     noteStart(target);
-    return invoke('marketplace_preview_stop', {target});
+    return askToEnd(keyOf(target), previewOf(target.publicationId)?.title ?? 'The preview',
+        now => invoke('marketplace_preview_stop', {target, now}));
 }
 
 export const copySaves = (target: PreviewTarget, source: string, saves: PreviewSave[]) =>

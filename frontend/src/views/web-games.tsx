@@ -8,7 +8,9 @@ import type {WebVisit} from '../core/records';
 import {account, webGaming} from '../core/state';
 import {ago} from '../core/words';
 import {gameOf} from '../library/games';
-import {clearGamingBrowser, gamingBrowser, isPrivate, openAddress, stopGame} from '../library/play';
+import {
+    clearGamingBrowser, gamingBrowser, gamingBrowserTitle, isPrivate, openAddress, stopGame,
+} from '../library/play';
 import {Button} from '../parts/button';
 import {Tick} from '../parts/controls';
 import {attempt} from '../parts/refusal';
@@ -35,7 +37,7 @@ function AddressBar() {
                 placeholder="The address of a web game or a cloud gaming site"
                 onInput={event => (typed.value = event.currentTarget.value)} />
             {webGaming.value!.browserRunning ? (
-                <Button key="close" icon="stop" act={() => stopGame(gamingBrowser)}>
+                <Button key="close" icon="stop" act={() => stopGame(gamingBrowser, gamingBrowserTitle)}>
                     Close what is open
                 </Button>
             ) : <Button key="open" kind="primary" type="submit" icon="play" act={open}>Open</Button>}

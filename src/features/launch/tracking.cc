@@ -65,20 +65,15 @@ void tell_followers(Core& core, const TrackedGame& tracked, bool is_last) {
     for (auto& follower : tracked.launch.followers) follower->played(core, tracked.seconds(), is_last);
 }
 
-// Previews end with the launcher, and so does a game that the player has just stopped: nobody would end it later. That one
-// keeps the time that it was given to save. One that asks the player something ends, or goes on, as he answers.
-void end_with_launcher(Core& core) {
-    std::vector<TrackedGame*> ending;
-    for (auto& [game, tracked] : core.launch->games) {
-        if (tracked.launch.is_preview() && !tracked.process.is_ending()) (void)tracked.process.ask_to_end(2s);
-        if (tracked.process.is_ending()) ending.push_back(&tracked);
-    }
-    const auto is_settled = [](TrackedGame* tracked) {
-        return tracked->process.has_ended() || (!tracked->launch.is_preview() && !tracked->process.ends_by_itself());
-    };
-    for (const auto latest = steady_now() + 11s; steady_now() < latest; std::this_thread::sleep_for(10ms))
-        if (std::ranges::all_of(ending, is_settled)) return;
-    for (auto* tracked : ending) if (tracked->launch.is_preview()) tracked->process.stop();
+// They are asked first, and have some time to save. Games go on, also those that were asked to end.
+void end_previews(Core& core) {
+    std::vector<platform::Process*> previews;
+    for (auto& [game, tracked] : core.launch->games)
+        if (tracked.launch.is_preview()) previews.push_back(&tracked.process);
+    for (auto* preview : previews) preview->ask_to_end();
+    for (const auto latest = steady_now() + 10s; steady_now() < latest; std::this_thread::sleep_for(10ms))
+        if (std::ranges::all_of(previews, &platform::Process::has_ended)) return;
+    for (auto* preview : previews) preview->stop();
 }
 
 }
@@ -136,17 +131,15 @@ void end_sessions(Core& core) {
     record(core, reports);
     if (!core.launch->unwritten.empty()) remember_play_time(core);
     for (auto& [game, tracked] : core.launch->games) tell_followers(core, tracked, true);
-    end_with_launcher(core);
+    end_previews(core);
     core.launch->games.clear();
 }
 
-Result<> stop_game(Core& core, std::string game) {
+Result<> stop_game(Core& core, std::string game, std::optional<bool> now) {
     TrackedGame* tracked = running_game(core, game);
     if (!tracked || tracked->process.has_ended())
         return fail("The tracked process has already ended.", "already_ended");
-    // A web game's player asks its browser in turn, and ends that one where it has to.
-    const auto patience = tracked->launch.is_in_browser() ? 15s : 5s;
-    if (tracked->process.ask_to_end(patience)) return {};
+    if (now.value_or(false) ? tracked->process.stop() : tracked->process.ask_to_end()) return {};
     return fail("Could not stop the tracked process. Close its window instead.");
 }
 

@@ -19,7 +19,8 @@ void watch_tracked_games(Core& core);
 // The launcher ends: the games that run have no end that it could tell. Previews, and what prepares data, end with it.
 void end_sessions(Core& core);
 
-Result<> stop_game(Core& core, std::string game);
+// Asks it to end, so that it can save. `now` ends it unsaved.
+Result<> stop_game(Core& core, std::string game, std::optional<bool> now = {});
 
 struct RunningGame {
     bool can_share_game = false;                              // as what the player does now

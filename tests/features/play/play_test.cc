@@ -104,7 +104,7 @@ TEST_CASE("a game that is played counts its time every ten seconds, and its sess
     CHECK(activity.sessions[0].ended_at - activity.sessions[0].started_at >= 30'000);
 }
 
-TEST_CASE("a game that was just stopped has its time to save, also when the launcher ends") {
+TEST_CASE("a game that was just stopped goes on saving when the launcher ends") {
     Player player;
     write_text(player.folder / "runner", R"(
         trap 'trap "" TERM; sleep 2.2; touch "$0.saved"; exit' TERM
@@ -115,7 +115,7 @@ TEST_CASE("a game that was just stopped has its time to save, also when the laun
     player.runner.started();
     CHECK(player.stop("openttd") == "null");
     launch::end_sessions(**player.store.lock());
-    CHECK(std::filesystem::exists(player.folder / "runner.saved"));
+    CHECK(soon([&] { return std::filesystem::exists(player.folder / "runner.saved"); }));
 }
 
 TEST_CASE("a game can be stopped, and goes on when the launcher ends") {

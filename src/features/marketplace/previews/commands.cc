@@ -25,7 +25,9 @@ Result<> play(service::PageCall& call, PreviewsLock& lock, std::stop_token stop,
     TRY(check_signed_in(call));
     return play_preview(call, lock, target, std::move(stop));
 }
-Result<> stop(Store& store, Target target) { return stop_preview(store, target); }
+Result<> stop(Core& core, Target target, std::optional<bool> now) {
+    return stop_preview(core, target, now.value_or(false));
+}
 Result<bool> running(Core& core, Target target) { return is_preview_running(core, target); }
 
 Result<LocalStatus> local_status(net::Client& client, Store& store, Target target) {
@@ -72,7 +74,7 @@ constexpr Command rows[] = {
         .when_interrupted(review_interrupted),
     command<save_sources>("marketplace_preview_save_sources", Run::task, "target").in_chat()
         .when_interrupted("The earlier versions could not be read."),
-    command<stop>("marketplace_preview_stop", Run::task, "target").in_chat()
+    command<stop>("marketplace_preview_stop", Run::task, "target", "now").in_chat()
         .when_interrupted("The private preview stop was interrupted."),
 };
 

@@ -114,23 +114,11 @@ Result<> play_preview(service::PageCall& call, PreviewsLock& lock, const Target&
     return {};
 }
 
-Result<> stop_preview(Store& store, const Target& target) {
+Result<> stop_preview(Core& core, const Target& target, bool now) {
     TRY(check_target(target));
-    const auto failed = fail("Could not stop the tracked preview. Close its window instead.");
-    auto core = TRY(store.lock());
-    auto* tracked = TRY(own_running_preview(*core, target));
-    if (tracked && !tracked->process.ask_to_end(std::chrono::seconds(3))) return failed;
-    core.release();
-
-    for (const auto latest = steady_now() + std::chrono::seconds(8); steady_now() < latest;) {
-        auto now = TRY(store.lock());
-        const auto* running = running_preview(*now, target.publication_id);
-        if (!running) return launch::watch_tracked_games(*now), Result<>();
-        if (!running->process.ends_by_itself()) return {};    // the rest is the player's
-        now.release();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return failed;
+    auto* tracked = TRY(own_running_preview(core, target));
+    if (!tracked || (now ? tracked->process.stop() : tracked->process.ask_to_end())) return {};
+    return fail("Could not stop the tracked preview. Close its window instead.");
 }
 
 Result<bool> is_preview_running(const Core& core, const Target& target) {

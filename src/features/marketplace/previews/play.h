@@ -9,7 +9,7 @@ namespace previews {
 
 Result<> play_preview(service::PageCall& call, PreviewsLock& lock, const Target& target, std::stop_token stop);
 inline constexpr char launch_interrupted[] = "The private preview launch was interrupted.";
-Result<> stop_preview(Store& store, const Target& target);
+Result<> stop_preview(Core& core, const Target& target, bool now = false);                // as `launch::stop_game`
 Result<bool> is_preview_running(const Core& core, const Target& target);
 Result<LocalStatus> preview_status(service::PageCall& call, const Target& target);
 

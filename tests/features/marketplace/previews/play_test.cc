@@ -38,7 +38,7 @@ TEST_CASE("a preview plays in its own folder and learns nothing of the launcher,
     CHECK(player.play() == "! This private preview is already running.");
     CHECK(player.repair(player.target) == "! Stop this private preview before repairing it.");
     CHECK(player.stop() == "null");
-    CHECK(player.running() == "false");
+    CHECK(soon([&] { return player.running() == "false"; }));
     CHECK(player.status(player.target) == R"("installed")");
 }
 
