@@ -39,7 +39,10 @@ export const folded = (text: string) =>
         .replace(typedOtherwise, letter => typedAs[letter]);
 
 /// A letter of a script that runs from right to left.
-export const fromRight = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+const fromRight = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+
+/// Where a text begins: its first letter tells.
+export const directionOf = (text: string) => (fromRight.test(/\p{L}/u.exec(text)?.[0] ?? '') ? 'rtl' : 'ltr');
 
 /// A name that runs from right to left would take along a number that stands beside it.
 const apart = (text: string) => (fromRight.test(text) ? `\u200e${text}\u200e` : text);

@@ -1,5 +1,5 @@
 // Draws a cover for a game without artwork from its title: the same one at every start, on every machine.
-import {fromRight} from '../core/words';
+import {directionOf} from '../core/words';
 import {letter, type Cut, type Line} from './lettering';
 import {motifs, type Inks, type Random} from './motifs';
 
@@ -68,7 +68,7 @@ export function draw(title: string, category: string, width: number, height: num
         : {x: 0, width, y: isAbove ? tall + 2 * margin : 0, height: rest + margin};
     return {
         ground, ink, colours, frame, lines, cut,
-        direction: fromRight.test(/\p{L}/u.exec(title)?.[0] ?? '') ? 'rtl' : 'ltr',
+        direction: directionOf(title),
         picture: motif(random, frame.width, frame.height),
         left: margin,
         top: isAbove ? margin : height - margin - tall,

@@ -2,6 +2,7 @@
 import type {ComponentChildren} from 'preact';
 import {useSignal} from '@preact/signals';
 import {useMemo} from 'preact/hooks';
+import {directionOf} from '../core/words';
 import {Button} from './button';
 import {Outward} from './links';
 import {blocksOf, piecesOf, type Block} from './marked-up';
@@ -13,14 +14,19 @@ const inline = (text: string): ComponentChildren[] => piecesOf(text).map(piece =
     return piece.kind === 'code' ? <code>{piece.text}</code> : <strong>{piece.text}</strong>;
 });
 
+/// Its dots stand where its first letter runs from; addresses do not count. The view would tell that as well, but looks
+/// for a letter through the whole list again with each item that comes.
+const directionOfList = (items: string[]) => directionOf(items.join(' ').replace(/https?:\/\/[^\s<>)]+/g, ''));
+
 function draw(block: Block) {
     switch (block.kind) {
         case 'heading': return <h3>{inline(block.text)}</h3>;
         case 'text': return <p>{inline(block.text)}</p>;
         case 'code': return <pre>{block.text}</pre>;
         case 'list': {
-            const {items, first} = block, shown = items.map(item => <li><span>{inline(item)}</span></li>);
-            return first === undefined ? <ul dir="auto">{shown}</ul> : <ol dir="auto" start={first}>{shown}</ol>;
+            const {items, first} = block, dir = directionOfList(items);
+            const shown = items.map(item => <li><span>{inline(item)}</span></li>);
+            return first === undefined ? <ul dir={dir}>{shown}</ul> : <ol dir={dir} start={first}>{shown}</ol>;
         }
     }
 }
