@@ -276,6 +276,19 @@ test('a look at all friends that began before a request was answered does not br
     deepEqual(known(), ['friend']);
 });
 
+test('whoever quits is asked about a message whose window was closed once another goes on with it', async () => {
+    service().now.hang = 'eve';
+    const outgoing = [{text: 'Are you coming?', requestKey: 'a', at: Date.now()}];
+    localStorage.setItem('chat robin eve a', JSON.stringify({draft: '', outgoing}));
+    signIn('nobody');
+    signIn('robin');
+    await pause();
+    equal(locks.has('not sent: chat'), false);
+    sendRest();
+    await soon(() => locks.has('not sent: chat'));
+    equal(locks.has('not sent: chat'), true);
+});
+
 test('a message that hangs holds up no other conversation', async () => {
     const {now} = service();
     now.hang = 'ada';

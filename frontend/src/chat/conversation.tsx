@@ -100,12 +100,13 @@ function Posts({posts, news, with: {handle: other, name}}: {posts: Post[]; news:
 
 /// On its way, or refused: then the player decides what becomes of it.
 function Outgoing({to, message}: {to: string; message: Message}) {
-    const {text, clip, refusal} = message;
+    const {text, clip, doubt, refusal} = message;
     return (
         <li class={`mine ${refusal ? 'refused' : 'waiting'}`} aria-live="off">
             <By name="You" />
             <Text text={text} />
             {clip && <p>“{clip.title}”</p>}
+            {doubt && !refusal && <small role="status">Not sent yet. It is tried again.</small>}
             {refusal && (
                 <>
                     <small class="reason" role="alert">{refusal}</small>

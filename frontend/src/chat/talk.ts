@@ -219,6 +219,7 @@ async function post(to: string, requestKey: string) {
     for (let message = waiting(); message; message = waiting()) {
         const {text, clip} = message;
         if (!isInTime(message)) return giveUp(to, message);
+        put(to, message);                                     // whoever quits is asked, also when its window is closed
         const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
             .catch((refused: Error) => refused);
         if (!waiting()) return;

@@ -1,6 +1,7 @@
 import {useSignal} from '@preact/signals';
 import {useEffect} from 'preact/hooks';
 import {countUnread} from '../chat/answers';
+import {sendRest} from '../chat/talk';
 import {invoke} from '../core/api';
 import {alerts} from '../core/state';
 import {watch} from '../core/watch';
@@ -10,7 +11,8 @@ import {tell} from '../parts/toast';
 
 const open = () => invoke('open_friends_chat', {});
 
-/// Opens Friends & Chat, and tells how many messages wait there.
+/// Opens Friends & Chat, and tells how many messages wait there. What was on its way when its window was closed goes on
+/// from here, also while this one is hidden.
 export function FriendsButton() {
     const unread = useSignal(0);
     useEffect(() => {
@@ -28,6 +30,10 @@ export function FriendsButton() {
             stop();
             takeBack();
         };
+    }, []);
+    useEffect(() => {
+        const timer = setInterval(sendRest, 4000);
+        return () => clearInterval(timer);
     }, []);
     const label = unread.value ? `Friends & Chat: ${count(unread.value, 'unread message')}` : 'Friends & Chat';
     return (
