@@ -184,7 +184,7 @@ function With({person}: {person: Person}) {
                 <Standing person={person} />
             </div>
             <ol class="scroller" aria-label={`Messages with ${name}`} aria-live="polite"
-                {...useNewest(posts.length, waiting.length)}>
+                {...useNewest(posts.length, waiting)}>
                 {!posts.length && !waiting.length && <li class="begin">Say hello to {name}.</li>}
                 <Posts posts={posts} news={news} with={person} />
                 {waiting.map(message => <Outgoing key={message.requestKey} to={handle} message={message} />)}
