@@ -68,9 +68,12 @@ export function naming(sentence: string, file: string | false = ''): string {
     return file ? `${sentence} (${path(file.length > 300 ? `…${file.slice(-300)}` : file)})` : sentence;
 }
 
+const mayBreak = '\u200e\u200b';
 /// A path that breaks after its slashes only. Its folders stand one after the other in scripts that run from right to
 /// left, too.
-export const path = (text: string) => text.replace(/[\\/]/g, '$&\u200e\u200b');
+export const path = (text: string) => text.replace(/[\\/]/g, `$&${mayBreak}`);
+/// What a page shows, with its paths as they lead somewhere.
+export const withRealPaths = (text: string) => text.replaceAll(mayBreak, '');
 
 /// Time played or to wait: "40 s", "12 min", "3 h 20 min", "48 h".
 export function duration(seconds: number): string {

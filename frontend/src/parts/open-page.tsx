@@ -1,6 +1,7 @@
 import type {ComponentType} from 'preact';
 import {render} from 'preact';
 import '../core/keyboard';
+import './copy';
 import {Dialog} from './dialog';
 import './direction';
 import './go-round';
