@@ -41,6 +41,10 @@ test('a refusal that comes when the player has gone on, or scrolled on, is a mes
     await refuse('/game/uzdoom');
     deepEqual(told.value.length, 1);
     told.value = [];
+    const group = {isConnected: true, querySelector: () => button};     // with what took the place of the button
+    Object.assign(pressed, {closest: (what: string) => (what === '[role=group]' ? group : null)});
+    await refuse('/game/uzdoom');
+    deepEqual(told.value, []);
     const {account} = await import('../src/core/state');
     account.value = {phase: 'signed-in', accountKey: 'robin'} as typeof account.value;
     await attempt(pressed, async () => {

@@ -30,17 +30,19 @@ function mainButton() {
 }
 
 /// Does what the player asks for at a control. A refusal appears there, or beside what opened the menu that it is in.
-/// Where that is gone by then, the page's main button is near; without it, or on another page, the refusal is a message.
-/// Nobody is told it once the player has signed out.
+/// Where that is gone by then, the first button of its group stands for it, else the page's main button; without them, or
+/// on another page, the refusal is a message. Nobody is told it once the player has signed out.
 export async function attempt(control: Element, act: () => unknown, from = page.peek()): Promise<void> {
     const pressed = control.closest('.menu')?.previousElementSibling ?? control, by = player.peek();
+    const group = pressed.closest('[role=group]');
     unsay();
     try {
         await act();
     } catch (refusal) {
         if (player.peek() !== by) return;
         const {message: text, remedy, gameId} = await explained(refusal as Refused);
-        const beside = pressed.isConnected ? pressed : page.peek() === from && mainButton();
+        const beside = pressed.isConnected ? pressed
+            : group?.isConnected && group.querySelector('button') || page.peek() === from && mainButton();
         if (beside) said.value = {text, beside, remedy};
         else announce({text: joined(': ', gameId && titleOfGame.value(gameId), text), remedy});
         const asked = control.closest('dialog')?.querySelector<HTMLInputElement>('input[autofocus]');
