@@ -122,18 +122,23 @@ function Outgoing({to, message}: {to: string; message: Message}) {
 
 /// Stays at the newest, unless the player reads what was before.
 function useNewest(...grown: unknown[]) {
-    const list = useRef<HTMLOListElement>(null), isAtEnd = useRef(true);
+    const list = useRef<HTMLOListElement>(null), isAtEnd = useRef(true), height = useRef(0);
     const toEnd = () => {
         if (isAtEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
     };
     useLayoutEffect(toEnd, grown);
     useLayoutEffect(() => {
-        const sizes = new ResizeObserver(toEnd);
+        const sizes = new ResizeObserver(() => {
+            height.current = list.current!.clientHeight;
+            toEnd();
+        });
         sizes.observe(list.current!);
         return () => sizes.disconnect();
     }, []);
-    const onScroll = ({currentTarget: {scrollTop, scrollHeight, clientHeight}}: TargetedEvent<HTMLOListElement>) =>
-        void (isAtEnd.current = scrollHeight - scrollTop - clientHeight < 40);
+    /// A list that has just become lower, for what is told above it, was not scrolled by the player.
+    const onScroll = ({currentTarget: {scrollTop, scrollHeight, clientHeight}}: TargetedEvent<HTMLOListElement>) => {
+        if (clientHeight === height.current) isAtEnd.current = scrollHeight - scrollTop - clientHeight < 40;
+    };
     return {ref: list, onScroll};
 }
 
