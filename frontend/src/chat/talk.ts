@@ -194,7 +194,10 @@ export function sendRest() {
     for (const [to, {outgoing}] of letters.value) {
         const rest = outgoing.filter(({refusal}) => !refusal);
         const sendAll = async (turn: Lock | null) => {
-            if (turn) for (const {requestKey} of rest) await post(to, requestKey);
+            if (turn) for (const {requestKey} of rest) {
+                parts.takeOver(placeOf(to, requestKey));
+                await post(to, requestKey);
+            }
         };
         if (rest.length) void navigator.locks.request(turnOf(to), {ifAvailable: true}, sendAll);
     }
@@ -219,7 +222,6 @@ async function post(to: string, requestKey: string) {
     for (let message = waiting(); message; message = waiting()) {
         const {text, clip} = message;
         if (!isInTime(message)) return giveUp(to, message);
-        put(to, message);                                     // whoever quits is asked, also when its window is closed
         const answer = await askConversation('send', {id: to, text, clip: clip?.id, requestKey})
             .catch((refused: Error) => refused);
         if (!waiting()) return;

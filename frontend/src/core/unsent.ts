@@ -56,10 +56,15 @@ export function keepUnsent<Text>(
         all.value = {...all.peek(), [place]: text};
         memory.write(stored() + place, JSON.stringify(text));
     };
+    /// The window where it was written may be closed: from now on this one holds it as not sent.
+    const takeOver = (place: string) => {
+        latest.add(place);
+        all.value = {...all.peek()};
+    };
     const forget = (place: string) => {
         const {[place]: _, ...others} = all.peek();
         all.value = others;
         memory.forget(stored() + place);
     };
-    return {all, put, forget};
+    return {all, put, takeOver, forget};
 }
