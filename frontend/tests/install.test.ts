@@ -13,13 +13,22 @@ const build = (id: number, checkedAt: number) => ({
     assets: [{id, sha256: `of build ${id}`, managed: true}],
 }) as Release;
 
-/// A host that has the second build, cannot be reached, or says nothing; and what the core is asked.
-function core(host: 'answers' | 'is away' | 'is silent') {
+/// A host that has the second build, cannot be reached, or says nothing; and what the core is asked. A new download
+/// takes the place of those that failed, but for what the player has asked for on the website.
+function core(host: 'answers' | 'is away' | 'is silent', failed: string[] = []) {
     const asked: string[] = [];
+    let jobs = failed;
     const fetch = async (address: string, {body}: {body: string}) => {
-        const command = address.replace('/ipc/', ''), {assetId, action} = JSON.parse(body);
+        const command = address.replace('/ipc/', ''), {assetId, action, id} = JSON.parse(body);
         asked.push([command, assetId ?? action].filter(Boolean).join(' '));
-        if (command !== 'check_release') return new Response('null');
+        if (command === 'queue_install') {
+            jobs = [...jobs.filter(job => job.startsWith('download-remote-')), 'download-new'];
+            return new Response('"download-new"');
+        }
+        if (command === 'control_download') {
+            return jobs.includes(id) ? new Response('null')
+                : new Response('"Download not found."', {status: 400, headers: {'x-tolvu-code': 'no_download'}});
+        }
         if (host === 'is silent') await new Promise(() => {});
         return host === 'answers' ? new Response(JSON.stringify(build(2, Date.now())))
             : new Response('"Could not reach GitHub."', {status: 400});
@@ -48,13 +57,15 @@ test('what was known for long is looked up again before it is installed', async 
 });
 
 test('a download whose file was replaced is tried again with the new file', async () => {
-    const failed = (id: number) => {
-        const release = build(id, minutesAgo(1));
-        return {id: 'download-1', gameId: 'duckstation', release, asset: release.assets[0]} as Job;
-    };
-    const asked = core('answers');
-    await tryAgain(failed(1));
-    deepEqual(asked.splice(0), ['check_release', 'queue_install 2', 'control_download cancel']);
-    await tryAgain(failed(2));
-    deepEqual(asked, ['check_release', 'control_download resume']);
+    for (const id of ['download-1', 'download-remote-1']) {
+        const failed = (file: number) => {
+            const release = build(file, minutesAgo(1));
+            return {id, gameId: 'duckstation', release, asset: release.assets[0]} as Job;
+        };
+        const asked = core('answers', [id]);
+        await tryAgain(failed(2));
+        deepEqual(asked.splice(0), ['check_release', 'control_download resume']);
+        await tryAgain(failed(1));
+        deepEqual(asked, ['check_release', 'queue_install 2', 'control_download cancel']);
+    }
 });

@@ -6,7 +6,7 @@ import {clock, count, duration, joined, size, timeOfDay} from '../core/words';
 import {isSilent} from '../library/downloads';
 import {gameOf} from '../library/games';
 import {isHeld, isOvertaken, secondsLeft, serverWait, share, statusWords} from '../library/jobs';
-import {install, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
+import {installInstead, isLeftByPlay, tryAgain, waitsForPlay} from '../library/play';
 import {Button} from '../parts/button';
 import {Progress} from '../parts/controls';
 import './job.css';
@@ -27,13 +27,10 @@ const isHeldBack = (job: Job) => isStopped(job) && isHeld(job, entryOf.value.get
 export function JobButtons({job}: {job: Job}) {
     const control = (action: DownloadsAction) => () => invoke('control_download', {id: job.id, action});
     const newest = releases.value[job.gameId], entry = entryOf.value.get(job.gameId);
-    const installNewest = async () => {
-        if (await install(job.gameId)) await control('cancel')();
-    };
     return (
         <>
             {isOvertaken(job, newest, entry) ? (
-                <Button icon="downloads" act={installNewest}>
+                <Button icon="downloads" act={() => installInstead(job)}>
                     {entry ? 'Update to' : 'Install'} {newest.tag}
                 </Button>
             ) : isStopped(job) && !isHeldBack(job) && (

@@ -27,28 +27,38 @@ export async function newestRelease(gameId: string): Promise<Release> {
     return Date.now() < checkedAt(known) + 300_000 ? known : lookAgain(known);
 }
 
-/// Installs a game's newest release, or updates to it. Answers whether there is a file for that; when there is none,
-/// the game's page says so from then on.
-export async function install(gameId: string) {
+/// Installs a game's newest release, or updates to it. Answers the download's id; or nothing when there is no file for
+/// that, and the game's page says so from then on.
+export async function install(gameId: string): Promise<string | undefined> {
     const release = await newestRelease(gameId), entry = entryOf.value.get(gameId);
     const file = fileFor(release, entry);
-    if (!file) return false;
+    if (!file) return undefined;
     try {
-        await invoke('queue_install', {gameId, assetId: file.id});
+        return await invoke('queue_install', {gameId, assetId: file.id});
     } catch (error) {
         const refusal = error as Refusal, isNew = !entry;
         if (isNew && refusal.code === 'library_away') refusal.remedy = leadTo('/storage', 'Choose another folder');
         throw refusal;
     }
-    return true;
+}
+
+/// Installs a game's newest release in place of a download that failed. Answers whether there is a file for that. The
+/// core mostly lets go of the failed one by itself.
+export async function installInstead({id, gameId}: Job) {
+    const next = await install(gameId);
+    if (next && next !== id) {
+        await invoke('control_download', {id, action: 'cancel'}).catch((refusal: Refusal) => {
+            if (refusal.code !== 'no_download') throw refusal;
+        });
+    }
+    return !!next;
 }
 
 /// Goes on with a download that failed, or installs what lies in the place of its file by now.
-export async function tryAgain({id, gameId, release, asset}: Job) {
-    const {tag, assets} = await lookAgain(release);
+export async function tryAgain(job: Job) {
+    const {id, release, asset} = job, {tag, assets} = await lookAgain(release);
     const isReplaced = tag === release.tag && !assets.some(({sha256}) => sha256 === asset.sha256);
-    const action = isReplaced && await install(gameId) ? 'cancel' : 'resume';
-    await invoke('control_download', {id, action});
+    if (!isReplaced || !await installInstead(job)) await invoke('control_download', {id, action: 'resume'});
 }
 
 export const waitsForPlay = ({status, gameId}: Job) =>

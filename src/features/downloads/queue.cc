@@ -240,7 +240,7 @@ Result<> prioritize_job(State& state, std::string_view id) {
 
 Result<> control_job(State& state, std::string_view id, Action action, bool offline) {
     const Job* job = state.find(id);
-    if (!job) return fail("Download not found.");
+    if (!job) return fail("Download not found.", "no_download");
     auto change = [&](auto edit) -> Result<> {
         const bool was_running = is_running(job->status);
         TRY(state.stored.change([&](Document& next) { edit(*find_job(next, id)); }));

@@ -168,6 +168,7 @@ TEST_CASE("failed downloads make room once their game has a later one") {
     CHECK((*queue).find(remote));
     queue.add("dolphin");
     CHECK_FALSE((*queue).find(last));
+    CHECK(control_job(*queue, last, Action::cancel, false).error().code == "no_download");      // pages go by that
 }
 
 TEST_CASE("install requests from elsewhere are counted for a day, and their ends told for two") {
