@@ -127,6 +127,23 @@ bool prune_finished_jobs(Document& document, const Path& data_folder) {
 
 auto find_job(Document& document, std::string_view id) { return std::ranges::find(document.jobs, id, &Job::id); }
 
+bool fetch_the_same(const Job& one, const Job& other) {
+    return std::ranges::equal(job_download_parts(one), job_download_parts(other), [](auto& a, auto& b) {
+        return a.id == b.id && a.sha256 == b.sha256 && catalogue::agree(a.size, b.size);
+    });
+}
+
+// What had come of the very same files lies under the id of the download that failed, so the new one takes that over.
+// The website knows its own requests by their ids.
+std::string new_job_id(const State& state, const Job& job, const std::optional<Uuid>& remote_request) {
+    if (remote_request) return remote_job_id(*remote_request);
+    const auto failed = std::ranges::find_if(state.jobs(), [&](const Job& other) {
+        return other.game_id == job.game_id && other.status == Status::failed && !job.adoption_source &&
+               !other.id.starts_with(remote_prefix) && fetch_the_same(other, job);
+    });
+    return failed == state.jobs().end() ? "download-" + Uuid::random().text() : failed->id;
+}
+
 }
 
 std::string offer_of(const catalogue::ReleaseInfo& release, std::uint64_t asset_id) {
@@ -198,8 +215,7 @@ Result<std::string> enqueue_download(State& state, Order order) {
     const catalogue::Game* game = TRY(catalogue::catalogue_game(game_id));
     TRY(check_distribution(game_id, order.release.tag, *asset));
 
-    Job job{.id = order.remote_request ? remote_job_id(*order.remote_request) : "download-" + Uuid::random().text(),
-            .game_id = game_id,
+    Job job{.game_id = game_id,
             .title = game->title,
             .asset = *asset,
             .total = total_size(*asset),
@@ -207,9 +223,9 @@ Result<std::string> enqueue_download(State& state, Order order) {
             .origin = order.origin,
             .adoption_source = std::move(order.adoption_source)};
     job.release = std::move(order.release);
+    std::string id = job.id = new_job_id(state, job, order.remote_request);
     TRY(validate_managed_job(job));
 
-    std::string id = job.id;
     TRY(state.stored.change([&](Document& next) -> Result<> {
         std::erase_if(next.remote_receipts, [](auto& receipt) { return age(receipt.second) >= day; });
         if (order.remote_request) {
@@ -217,6 +233,7 @@ Result<std::string> enqueue_download(State& state, Order order) {
                 return fail("Too many remote installs were received today.");
             next.remote_receipts[*order.remote_request] = job.created_at;
         }
+        std::erase_if(next.jobs, [&](const Job& failed) { return failed.id == id; });
         next.jobs.push_back(std::move(job));
         prune_finished_jobs(next, state.data_folder);
         while (next.jobs.size() > most_jobs && cancel_oldest_failure(next.jobs, state.refused))

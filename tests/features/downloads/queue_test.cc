@@ -166,9 +166,55 @@ TEST_CASE("failed downloads make room once their game has a later one") {
     CHECK((*queue).jobs().size() == 3);
     CHECK((*queue).find(last));
     CHECK((*queue).find(remote));
+    (*queue).stored.touch([&](Document& now) { now.jobs[1].asset.sha256 = std::string(64, '0'); });
     queue.add("dolphin");
     CHECK_FALSE((*queue).find(last));
     CHECK(control_job(*queue, last, Action::cancel, false).error().code == "no_download");      // pages go by that
+}
+
+TEST_CASE("a new download goes on with what had come of the very same file, and of no other") {
+    const auto request = Uuid::random();
+    const auto is_continued = [&](auto change_failed, auto change_order) {
+        Queue queue;
+        const std::string id = queue.add("dolphin");
+        const auto part = job_cache_paths(queue.folder.path, (*queue).jobs().at(0)).at(0);
+        std::filesystem::create_directories(part.parent_path());
+        (*queue).stored.touch([&](Document& now) {
+            now.jobs[0].status = Status::failed;
+            change_failed(now.jobs[0]);
+        });
+        write_text(part, "half of it");
+        Order next = order("dolphin");
+        change_order(next);
+        const bool is_same = enqueue_download(*queue, next).value() == id;
+        CHECK((*queue).jobs().size() == 1);
+        CHECK((*queue).jobs()[0].status == Status::queued);
+        CHECK(std::filesystem::exists(part) == is_same);
+        return is_same;
+    };
+    const auto as_it_was = [](auto&) {};
+    CHECK(is_continued(as_it_was, as_it_was));
+    CHECK_FALSE(is_continued([](Job& job) { job.asset.sha256 = std::string(64, '0'); }, as_it_was));
+    CHECK_FALSE(is_continued([](Job& job) { job.asset.size -= 1; }, as_it_was));
+    CHECK_FALSE(is_continued([](Job& job) { job.status = Status::cancelled; }, as_it_was));
+    CHECK_FALSE(is_continued(as_it_was, [&](Order& next) { next.remote_request = request; }));
+    CHECK_FALSE(is_continued(as_it_was, [](Order& next) { next.adoption_source = "/"; }));
+}
+
+TEST_CASE("what the website asked for keeps its id to itself") {
+    Queue queue;
+    Order remote = order("dolphin");
+    remote.remote_request = Uuid::random();
+    const std::string id = enqueue_download(*queue, remote).value();
+    queue.set(id, Status::failed);
+    const std::string next = queue.add("dolphin");
+    CHECK(next != id);
+    CHECK((*queue).find(id));
+    queue.set(next, Status::cancelled);
+    const ClocksAhead later{std::chrono::hours(49)};          // then it asks no more
+    CHECK(queue.add("dolphin") != id);
+    CHECK_FALSE((*queue).find(id));
+    CHECK_FALSE(has_recent_remote_activity(*queue));
 }
 
 TEST_CASE("install requests from elsewhere are counted for a day, and their ends told for two") {
