@@ -9,14 +9,14 @@
 namespace self_update {
 namespace {
 
-using downloads::not_as_offered;
+// The codes of refusals. After one in passing, the address may have the right package yet.
+constexpr const char *wrongly_signed = "wrongly_signed", *too_large = "too_large", *in_passing = "in_passing";
 
-constexpr const char* interrupted = "interrupted";
+constexpr const char* exceeds_size = "This tester package exceeds the supported size.";
 
 std::unexpected<Error> failure_of(net::Failure failure) {
-    if (failure == net::Failure::too_large)
-        return fail("This tester package exceeds the supported size.", not_as_offered);
-    return fail("The update download was interrupted. Check again to retry.", interrupted);
+    if (failure == net::Failure::too_large) return fail(exceeds_size, too_large);
+    return fail("The update download was interrupted. Check again to retry.", in_passing);
 }
 
 Result<std::string> download_tester_package(const Download& download, const std::string& address) {
@@ -29,7 +29,7 @@ Result<std::string> download_tester_package(const Download& download, const std:
     if (answer->head().status != 200) return fail("The tester package is not available yet. Check again shortly.");
     const auto told = answer->head().header("content-length");
     const auto total = told ? whole_number(*told) : std::nullopt;
-    if (total == 0) return failure_of(net::Failure::too_large);
+    if (total == 0) return fail(exceeds_size, in_passing);
     download.progress(0, total);
 
     std::string package;
@@ -42,11 +42,20 @@ Result<std::string> download_tester_package(const Download& download, const std:
         package += text_of(std::span(piece).first(*count));
         download.progress(package.size(), total);
     }
-    if (package.empty()) return fail("The update download was incomplete. Check again to retry.");
+    if (package.empty()) return fail("The update download was incomplete. Check again to retry.", in_passing);
     if (!is_signed(download.client.endpoints(), download.release, package))
         return fail("This update did not pass signature verification. Your app is unchanged; please report this "
-                    "release.", not_as_offered);
+                    "release.", wrongly_signed);
     return package;
+}
+
+// A wrong signature is told before what the other address says.
+Error failure_of_both(Error first, Error second) {
+    const auto has = [&](const char* code) { return first.code == code || second.code == code; };
+    const bool is_final = (has(wrongly_signed) || has(too_large)) && !has(in_passing);
+    Error& told = first.code == wrongly_signed ? first : second;
+    if (is_final) told.code = downloads::not_as_offered;
+    return std::move(told);
 }
 
 }
@@ -74,9 +83,8 @@ Result<std::string> download_with_fallback(const Download& download, const Addre
     TRY(download.may_go_on());
     auto second = download_tester_package(download, addresses.fallback);
     TRY(download.may_go_on());
-    if (second || first.error().code != not_as_offered) return second;
-    if (second.error().code == interrupted) first.error().code.clear();          // the package may lie there
-    return first;
+    if (second) return second;
+    return std::unexpected(failure_of_both(std::move(first.error()), std::move(second.error())));
 }
 
 }

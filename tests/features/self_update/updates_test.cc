@@ -197,6 +197,32 @@ TEST_CASE("the second feed and the second address stand in for the first") {
     CHECK(it.outcome() == "ready");
 }
 
+TEST_CASE("a release is refused for that day only when neither address may have it yet") {
+    Updater it;
+    it.feed(it.release());
+    const std::string large = "This tester package exceeds the supported size.";
+    const std::string offer = next + ' ' + base64(it.maintainer.sign(it.package, "timestamp:1\tversion:" + next));
+    const Reply unsigned_one{200, "Nobody signed this."}, missing{404}, empty{200, ""},
+        cut_off{200, it.package, {}, Fault::cut_off}, oversized{200, "", {{"Content-Length", "67108865"}}};
+    struct Case { Reply first, second; std::string told; bool is_refused; };
+    for (auto& [first, second, told, is_refused] : std::vector<Case>{
+             {unsigned_one, missing, wrongly_signed, true},
+             {unsigned_one, cut_off, wrongly_signed, false},
+             {unsigned_one, empty, wrongly_signed, false},
+             {missing, unsigned_one, wrongly_signed, true},
+             {cut_off, unsigned_one, wrongly_signed, false},
+             {oversized, missing, unavailable, true},
+             {oversized, cut_off, interrupted, false},
+             {empty, missing, unavailable, false},
+             {empty, empty, large, false},
+             {missing, missing, unavailable, false}}) {
+        CAPTURE(fmt::format("{} {}, then {} {}", first.status, first.body, second.status, second.body));
+        it.offer(first), it.offer(second, "quellspire");
+        CHECK(it.outcome() == told);
+        CHECK((*it.store.lock())->downloads->refused.check("launcher", offer).has_value() != is_refused);
+    }
+}
+
 TEST_CASE("the player decides whether the launcher looks by itself, and each answer pauses what is fetched") {
     Updater it;
     it.offer();
