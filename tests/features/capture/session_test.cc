@@ -43,6 +43,11 @@ struct Filmer : Photographer {
         record_with(camera);
         return true;
     }
+    // Its film is there at once. But it has to write on, or it counts as a recorder that hangs.
+    void film_at_once(std::string_view script) {
+        constexpr std::string_view on = "while :; do printf . >> \"$file\"; sleep 0.2; done &\nread -r quit\nkill $!";
+        record_with(fmt::format("{}\n{}", script, on));
+    }
     void open_overlay() { REQUIRE(press_until([&] { return overlay().ends_with("focused"); })); }
     void close_overlay() { CHECK(in_overlay("overlay_close") == "null"); }
     // From the overlay, and back to the game.
@@ -150,8 +155,9 @@ TEST_CASE("a window that is dragged to another size leaves no scraps of films, n
     CHECK(player.kinds().size() == 2);
     CHECK(player.files() == 2);
 
-    player.record_with("head -c 803 /dev/zero > \"$file\"\nread -r quit");
+    player.film_at_once("head -c 803 /dev/zero > \"$file\"");
     const auto begin = [&] {
+        player.close_overlay();
         player.show(player.game);
         player.start("overlay_record_start");
         REQUIRE(soon([&] { return player.files() == 3; }));
@@ -168,11 +174,11 @@ TEST_CASE("a window that is dragged to another size leaves no scraps of films, n
 TEST_CASE("a recording leaves no scrap of a film behind when it ends soon after a change of the window's size") {
     Filmer player;
     if (!player.play()) return;
-    player.record_with(R"sh(                                  # each film plays for a second
+    player.film_at_once(R"sh(                                 # each film plays for a second
 printf '\0\0\0\044moov\0\0\0\034mvhd\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\001\0\0\0\001' > "$file"
-head -c 2000 /dev/zero >> "$file"
-read -r quit)sh");
+head -c 2000 /dev/zero >> "$file")sh");
     const auto film_two_sizes = [&](std::ptrdiff_t before) {
+        player.close_overlay();
         player.show(player.game);
         player.start("overlay_record_start");
         REQUIRE(soon([&] { return player.has_filmed(before + 1); }));
@@ -292,10 +298,9 @@ TEST_CASE("a recorder that fails ends with its words, and harms neither the buff
 TEST_CASE("a film is listed, and once, when its launcher was killed or the list was damaged meanwhile") {
     Filmer player;
     if (!player.play()) return;
-    player.record_with(R"sh(
+    player.film_at_once(R"sh(
         printf '\0\0\0\044moov\0\0\0\034mvhd\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\001\0\0\0\034' > "$file"
-        head -c 2000 /dev/zero >> "$file"
-        read -r quit)sh");
+        head -c 2000 /dev/zero >> "$file")sh");
     const auto list = [&] { return player("overlay_capture_list", R"({"gameId":"paper-boats","videos":true})"); };
     player.start("overlay_record_start");
     REQUIRE(soon([&] { return player.has_filmed(1); }));
