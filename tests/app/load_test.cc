@@ -26,7 +26,8 @@ TEST_CASE("whose clock was ahead for an evening, or is far behind now, goes on w
     CHECK_FALSE(core.notifications->failure);
     CHECK(core.notifications->stored->items[0].created_at == evening);
     REQUIRE(core.preferences->change([](auto& next) { next.games["zelda64"].notes = "back again"; }));
-    const auto& known = app::load(player.folder.path).value().preferences->document();
+    const Core next = app::load(player.folder.path).value();
+    const auto& known = next.preferences->document();
     CHECK(known.activity.at("zelda64").last_played == evening);
     CHECK(known.games.at("zelda64").notes == "back again");
 }
