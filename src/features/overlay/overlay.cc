@@ -205,7 +205,9 @@ void Overlay::meet_player() {
 
 // The game's window changes with the screen, say, and stays in front meanwhile.
 void Overlay::follow_place() {
-    const auto game = is_busy ? std::nullopt : game_window().value_or(std::nullopt);
+    const auto playing = target().value_or(std::nullopt);
+    if (is_busy || !playing || !platform::is_running(playing->program)) return;
+    const auto game = game_window().value_or(std::nullopt);
     if (!game) return;
     const auto place = place_over_game(game->place, shell.monitors());
     if (place && std::exchange(last_place, *place) != *place) shell.place(window, *place);
