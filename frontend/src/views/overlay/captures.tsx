@@ -64,13 +64,13 @@ function Filming({now}: {now: RecordStatus}) {
 
 function Begin({now, hasKeys}: {now: RecordStatus; hasKeys: boolean}) {
     const {replaySeconds, audio} = wanted.value;
+    const saves = hasKeys ? 'Ctrl + Shift + F10 saves' : 'save here';
     return (
         <>
             <Row label="Recording" hint="Until you leave the game or open this overlay, for an hour at most">
                 <Button act={inGame('overlay_record_start')}>Record</Button>
             </Row>
-            <Row label="Replay buffer"
-                hint={hasKeys ? 'Ctrl + Shift + F10 saves what just happened' : 'Save here what just happened'}>
+            <Row label="Replay buffer" hint={`Runs for an hour at most; ${saves} what just happened`}>
                 <span class="buttons">
                     <Choice label="How much it keeps" value={String(replaySeconds) as '60'} options={lengths}
                         change={length => want({replaySeconds: Number(length) as 60})} />
