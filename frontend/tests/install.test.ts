@@ -3,7 +3,7 @@ import {deepEqual} from 'node:assert/strict';
 import {test} from 'node:test';
 import type {Job, Release} from '../src/core/records';
 import {releases} from '../src/core/state';
-import {install, tryAgain} from '../src/library/play';
+import {install, installInstead, tryAgain} from '../src/library/play';
 
 const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
 
@@ -14,16 +14,17 @@ const build = (id: number, checkedAt: number) => ({
 }) as Release;
 
 /// A host that has the second build, cannot be reached, or says nothing; and what the core is asked. A new download
-/// takes the place of those that failed, but for what the player has asked for on the website.
-function core(host: 'answers' | 'is away' | 'is silent', failed: string[] = []) {
-    const asked: string[] = [];
-    let jobs = failed;
+/// takes the place of the one that failed, and its id for the same file; but not of one that the website asked for.
+function core(host: 'answers' | 'is away' | 'is silent', failed?: Job) {
+    const asked: string[] = [], isKept = failed?.id.startsWith('download-remote-');
+    let jobs = [failed?.id];
     const fetch = async (address: string, {body}: {body: string}) => {
         const command = address.replace('/ipc/', ''), {assetId, action, id} = JSON.parse(body);
         asked.push([command, assetId ?? action].filter(Boolean).join(' '));
         if (command === 'queue_install') {
-            jobs = [...jobs.filter(job => job.startsWith('download-remote-')), 'download-new'];
-            return new Response('"download-new"');
+            const next = !isKept && failed?.asset.id === assetId ? failed!.id : 'download-new';
+            jobs = isKept ? [failed!.id, next] : [next];
+            return new Response(JSON.stringify(next));
         }
         if (command === 'control_download') {
             return jobs.includes(id) ? new Response('null')
@@ -56,16 +57,19 @@ test('what was known for long is looked up again before it is installed', async 
     }
 });
 
-test('a download whose file was replaced is tried again with the new file', async () => {
+test('a new download takes the place of one that failed, also where the core has let go of that', async () => {
     for (const id of ['download-1', 'download-remote-1']) {
         const failed = (file: number) => {
             const release = build(file, minutesAgo(1));
             return {id, gameId: 'duckstation', release, asset: release.assets[0]} as Job;
         };
-        const asked = core('answers', [id]);
-        await tryAgain(failed(2));
+        const asked = core('answers', failed(1));
+        await tryAgain(failed(2));                            // the host has its file still
         deepEqual(asked.splice(0), ['check_release', 'control_download resume']);
         await tryAgain(failed(1));
         deepEqual(asked, ['check_release', 'queue_install 2', 'control_download cancel']);
     }
+    const goesOn = {id: 'download-1', gameId: 'duckstation', asset: {id: 2}} as Job, asked = core('answers', goesOn);
+    await installInstead(goesOn);
+    deepEqual(asked, ['queue_install 2']);
 });

@@ -43,7 +43,7 @@ export async function install(gameId: string): Promise<string | undefined> {
 }
 
 /// Installs a game's newest release in place of a download that failed. Answers whether there is a file for that. The
-/// core mostly lets go of the failed one by itself.
+/// core mostly lets go of the failed one by itself, or goes on with it when it is of the same file.
 export async function installInstead({id, gameId}: Job) {
     const next = await install(gameId);
     if (next && next !== id) {
