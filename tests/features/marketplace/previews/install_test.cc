@@ -1,6 +1,7 @@
 #include "marketplace/previews/install.h"
 #include "downloads/speed_limit.h"
 #include "support/killed.h"
+#include "support/soon.h"
 #include "tester.h"
 
 using namespace previews;
@@ -224,6 +225,7 @@ TEST_CASE("saves and settings that a preview came with are the player's from the
         std::string answer = tester.ask("marketplace_preview_play", target);
         if (answer == "null") tester.runner.started();
         tester.ask("marketplace_preview_stop", target);
+        CHECK(soon([&] { return tester.ask("marketplace_preview_running", target) == "false"; }));
         return answer;
     };
     write_text(game / "bin/boats.sav", "7");

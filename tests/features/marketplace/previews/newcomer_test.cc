@@ -23,6 +23,7 @@ TEST_CASE("a newcomer tries a preview, and takes his boats along into the next o
     CHECK(soon([&] { return text_in(boats) == "5\n"; }));
     CHECK(ask("marketplace_preview_running", older) == "true");
     CHECK(ask("marketplace_preview_stop", older) == "null");
+    CHECK(soon([&] { return ask("marketplace_preview_running", older) == "false"; }));
 
     CHECK(ask("install_marketplace_preview", newer).contains(R"("state":"installed")"));
     const auto source = fmt::format(R"(,"source":{})", json::compact(*older.find("publicationId")));

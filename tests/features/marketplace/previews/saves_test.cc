@@ -1,5 +1,6 @@
 #include "marketplace/previews/save_search.h"
 #include "support/killed.h"
+#include "support/soon.h"
 #include "tester.h"
 #include <sys/stat.h>
 
@@ -170,7 +171,7 @@ TEST_CASE("saves stay where they are while one of the previews runs, or when the
     CHECK(player.plan() == "! Close both previews before copying saves.");
     CHECK(player.copy({chosen("slot1.sav", "five boats")}) == "! Close both previews before copying saves.");
     CHECK(player.ask("marketplace_preview_stop", player.earlier) == "null");
-    CHECK(player.copy({chosen("slot1.sav", "five boats")}) == R"({"copied":1,"kept":0})");
+    CHECK(soon([&] { return player.copy({chosen("slot1.sav", "five boats")}) == R"({"copied":1,"kept":0})"; }));
     CHECK(player.ask("marketplace_preview_save_plan", player.newer, R"(,"source":"..")") ==
           "! Choose an earlier installed preview from this channel.");
 }
