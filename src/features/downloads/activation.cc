@@ -71,6 +71,7 @@ Remains with_unlisted_version(Store& store, const Path& folder, Remains listed, 
     }
     if (newest.second.empty()) return listed;
     library::UninstalledGame game{.entry = {.now = {.managed = {{.current = {.root = newest.second}}}}}};
+    if (listed.game) game.settled = listed.game->settled;
     for (auto* version : known) game.left_behind.push_back(*version);
     return {std::make_shared<const library::UninstalledGame>(std::move(game)), listed.is_all_there};
 }
@@ -148,7 +149,9 @@ Result<Carried> carry_over(const library::Entry* entry, const library::Uninstall
         copy.may_stay = true;                                 // nothing there keeps him from the game
         copy.keeps_changed = true;
         copy.keeps_apart = version.restored_at < restored_at; // from before a backup
-        const bool is_settled = copy.only_adds && uninstalled->settled.contains(copy.root);
+        // With the version that he had last, also what that one had replaced is settled.
+        const bool is_settled = copy.only_adds && (uninstalled->settled.contains(copy.root) ||
+                                                   uninstalled->settled.contains(version.root));
         has_settled = has_settled || is_settled;
         if (!is_settled) copies.push_back(copy);
     };
@@ -161,6 +164,12 @@ Result<Carried> carry_over(const library::Entry* entry, const library::Uninstall
     Carried carried = TRY(carry_user_files(copies, staged, progress));
     carried.is_whole = carried.is_whole && !has_settled;
     return carried;
+}
+
+std::set<Path> roots_of(const Carried& carried) {
+    std::set<Path> roots;
+    for (auto& version : carried.from) roots.insert(version.root);
+    return roots;
 }
 
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
@@ -178,7 +187,7 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
         listed.keep(core, {root});
         if (remains.is_all_there && carried.is_whole) library::forget_uninstalled_game(*core.library, run.job.game_id);
         else if (remains.game && !carried.may_bring_more)
-            library::settle_uninstalled_game(*core.library, run.job.game_id, *remains.game);
+            library::settle_uninstalled_game(*core.library, run.job.game_id, roots_of(carried));
         core.downloads->stored.touch([&](Document& queue) {
             Job& job = *std::ranges::find(queue.jobs, run.job.id, &Job::id);
             job.status = Status::complete;

@@ -230,12 +230,13 @@ Result<> remember_uninstalled_game(State& state, Entry entry) {
     return !listed && listed.error().code == store::not_written ? listed : Result<>();
 }
 
-void settle_uninstalled_game(State& state, const std::string& game, const UninstalledGame& came_back) {
+void settle_uninstalled_game(State& state, const std::string& game, const std::set<Path>& came_back) {
     if (!state.uninstalled || !(*state.uninstalled)->entries.contains(game)) return;
     (void)state.uninstalled->change([&](UninstalledGames& next) {
         auto& known = next.entries[game];
         auto settled = std::make_shared<UninstalledGame>(*known);
-        for (auto* version : recorded_versions(came_back)) settled->settled.insert(version->root);
+        for (auto* version : recorded_versions(*known))
+            if (came_back.contains(version->root)) settled->settled.insert(version->root);
         known = std::move(settled);
     });
 }

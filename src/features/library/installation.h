@@ -21,8 +21,9 @@ Result<> remember_uninstalled_game(State& state, Entry entry);
 Result<> release_managed_installation(State& state, std::string_view game);
 // The game as it was remembered. Nothing when it is installed there after all.
 std::shared_ptr<const UninstalledGame> uninstalled_game(const State& state, std::string_view game);
-// All that can come back of these versions is in the game again. The rest stays where it is, and is remembered.
-void settle_uninstalled_game(State& state, const std::string& game, const UninstalledGame& came_back);
+// All that can come back of the versions in these folders is in the game again. The rest stays where it is, and is
+// remembered.
+void settle_uninstalled_game(State& state, const std::string& game, const std::set<Path>& came_back);
 void forget_uninstalled_game(State& state, const std::string& game);
 
 }

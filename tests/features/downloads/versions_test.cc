@@ -554,6 +554,48 @@ TEST_CASE("what cannot come back with its game stays where it is, and the rest c
     CHECK_FALSE(told.contains("areEarlierFilesAway"));
 }
 
+TEST_CASE("saves from a disk that was away come back although all other files came that can") {
+    Updating player;
+    TemporaryFolder disk;
+    const Path first = player.install("v1");
+    std::filesystem::create_symlink("/", first / "link");     // so the game stays listed as one that left
+    for (auto name : {"1.sav", "2.sav"}) write_text(first / name, "older");
+    player.uninstall();
+    player.install_on(disk.path);
+    const Path on_disk = player.install("v1");
+    write_text(on_disk / "1.sav", "deep");
+    std::filesystem::remove(on_disk / "2.sav");               // he gave that up
+    player.uninstall();
+
+    REQUIRE(storage::set_default_location((*player.store.lock())->storage->locations, "app"));
+    const Path library = disk / "Tolvu Library", away = disk / "away";
+    std::filesystem::rename(library, away);
+    CHECK_FALSE(std::filesystem::exists(player.install("v1") / "1.sav"));
+    std::filesystem::rename(away, library);
+    const Path again = player.install("v2");
+    CHECK(text_in(again / "1.sav") == "deep");
+    CHECK_FALSE(std::filesystem::exists(again / "2.sav"));
+    std::filesystem::remove(again / "1.sav");
+    CHECK_FALSE(std::filesystem::exists(player.install("v3") / "1.sav"));
+}
+
+TEST_CASE("what the player gave up stays gone, also when the list of such games was out of reach since") {
+    Updating player;
+    const Path first = player.install("v1");
+    std::filesystem::create_symlink("/", first / "link");
+    write_text(first / "1.sav", "older");
+    player.uninstall();
+    const Path second = player.install("v1");
+    std::filesystem::remove(second / "1.sav");
+    write_text(second / "2.sav", "deep");
+    auto list = std::exchange((*player.store.lock())->library->uninstalled, std::nullopt);
+    player.uninstall();
+    (*player.store.lock())->library->uninstalled = std::move(list);
+    const Path again = player.install("v2");
+    CHECK(text_in(again / "2.sav") == "deep");
+    CHECK_FALSE(std::filesystem::exists(again / "1.sav"));
+}
+
 TEST_CASE("a game that is uninstalled while its install still tidies up keeps the player's files") {
     Updating player;
     const Path first = player.install("v1");
