@@ -183,7 +183,7 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
     };
     const auto record = [&](Core& core) -> Result<> {
         TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version),
-                                                 carried.keep_replaced));
+                                                 carried.keep_replaced, run.job.adoption_source.has_value()));
         listed.keep(core, {root});
         if (remains.is_all_there && carried.is_whole) library::forget_uninstalled_game(*core.library, run.job.game_id);
         else if (remains.game && !carried.may_bring_more)

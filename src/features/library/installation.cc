@@ -95,6 +95,18 @@ bool has_version_at(const Entry& entry, const Path& root) {
     return std::ranges::any_of(recorded_versions(entry), [&](auto* version) { return version->root == root; });
 }
 
+// As the player had set it before he uninstalled the game. What a library backup said holds for the same program only.
+void start_as_before(const Entry& left, Entry& entry) {
+    const std::string sha256 = std::exchange(entry.now.sha256, left.now.sha256);
+    entry.now.arguments = left.now.arguments;
+    entry.now.working_directory = left.now.working_directory;
+    entry.now.merged_arguments = left.now.merged_arguments;
+    entry.now.merged_folders = left.now.merged_folders;
+    entry.cartridge_arguments_asset = left.cartridge_arguments_asset;
+    keep_merged_for(sha256, entry);
+    entry.now.sha256 = sha256;
+}
+
 // Where the player may have files since earlier uninstalls, newest first: the disk or the list of these games was away
 // when the game came back. After a kill the last one may be the very copy that leaves now.
 std::vector<InstalledVersion> still_left_behind(const UninstalledGame& older, const Entry& leaving) {
@@ -117,7 +129,8 @@ std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const Insta
 }
 
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
-                                     InstalledVersion installed, const std::vector<Path>& left_by_repair) {
+                                     InstalledVersion installed, const std::vector<Path>& left_by_repair,
+                                     bool is_taken_over) {
     const Entry* stored = state.find(game);
     std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
     const bool plays_built_game = old && !old->now.managed && old->other;
@@ -159,8 +172,11 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         entry.left_by_repairs = left->entry.left_by_repairs;
         auto& current = entry.now.managed->current;
         if (!current.restored_at) current.restored_at = version_to_replace(left->entry)->restored_at;
+        if (!old && !is_taken_over && left->entry.now.managed) start_as_before(left->entry, entry);
         if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));
+        auto& folder = entry.now.working_directory;           // without one that is gone the game has to start
+        if (!old && folder && !files::validate_local_folder(*folder)) folder.reset();
     }
     TRY(follow_played_version(entry, was_managed ? &old->now.managed->current : nullptr, retained));
     for (const Path& root : left_by_repair)

@@ -6,9 +6,11 @@
 namespace library {
 
 // The installed version takes the place of the current one, which is retained. What the player set for the game stays.
-// `left_by_repair` are earlier versions in which files of his had to stay.
+// `left_by_repair` are earlier versions in which files of his had to stay. A game that was uninstalled starts as he had
+// set it, but a copy of his own that was taken over as usual.
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
-                                     InstalledVersion installed, const std::vector<Path>& left_by_repair = {});
+                                     InstalledVersion installed, const std::vector<Path>& left_by_repair = {},
+                                     bool is_taken_over = false);
 // The earlier versions that leave the library when the next one is recorded.
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next);
 // The newest retained version that is another one, or has other files of the player's.

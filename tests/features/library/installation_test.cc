@@ -254,6 +254,34 @@ TEST_CASE("what names a copy of a release holds for the copy that is played") {
     for (auto& named : copies) CHECK(played(named) == library.version(2).executable);
 }
 
+TEST_CASE("a game that was uninstalled starts again as the player had set it") {
+    Installed library;
+    CHECK(library.install(1) == "");
+    const auto in_game = [&](std::uint64_t release) { return library.version(release).root / "saves"; };
+    const std::vector<std::string> usual = {"-iwad", "freedoom1.wad"};
+    Path folder = in_game(1), found = in_game(2);
+    std::vector<std::string> arguments = {"-savedir=" + found.native()};
+    bool is_merged = false, is_taken_over = false;
+    SUBCASE("in its own folder") {}
+    SUBCASE("elsewhere") { found = folder = library.path / "saves"; }
+    SUBCASE("elsewhere, on a disk that is away") { folder = library.path / "away", found = ""; }
+    SUBCASE("as the library backup of another program said") { is_merged = true, found = "", arguments = usual; }
+    SUBCASE("but not a copy of his own that is taken over") { is_taken_over = true, found = "", arguments = usual; }
+    std::filesystem::create_directories(folder);
+    CHECK(save_launch_options(*library.state, game, "-savedir=" + in_game(1).native(), ""));
+    CHECK(set_working_directory(*library.state, game, folder));
+    Entry entry = library.entry();
+    entry.now.merged_arguments = entry.now.merged_folders = is_merged;
+    CHECK(remember_uninstalled_game(*library.state, entry));
+    CHECK(release_managed_installation(*library.state, game));
+    if (folder != in_game(1) && found.empty()) std::filesystem::remove(folder);
+
+    CHECK(record_managed_installation(*library.state, game, "Doom", library.version(2), {}, is_taken_over));
+    CHECK(library.entry().now.arguments == arguments);
+    CHECK(library.entry().now.working_directory.value_or("") == found);
+    CHECK((found.empty() || std::filesystem::is_directory(found)));
+}
+
 TEST_CASE("what an older launcher brought back from backups has files of its own") {
     Installed library;
     for (int release : {1, 2, 3}) CHECK(library.install(release) == "");
