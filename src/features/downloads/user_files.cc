@@ -37,10 +37,16 @@ auto still_in_use(const Path& file, const char* code = "") {
 
 // Settings and saves in any game. In the other forms of settings also whole games and mods are written.
 bool is_always_the_players(const Path& path) {
-    return is_one_of(ascii_lower(path.extension().native()), {".ini", ".cfg", ".sav"}) ||
+    return has_save_ending(path) || is_one_of(ascii_lower(path.extension().native()), {".ini", ".cfg"}) ||
            same_ignoring_ascii_case(path.filename().native(), "scores.dat");
 }
 
+}
+
+bool has_save_ending(const Path& path) {
+    return is_one_of(ascii_lower(path.extension().native()),
+                     {".save", ".sav", ".srm", ".eep", ".fla", ".sra", ".mcr", ".mcd", ".gci", ".gcs", ".psu", ".nvm",
+                      ".mm6", ".mm7", ".mm8", ".ess", ".sl2"});
 }
 
 bool is_settings_file(const Path& path) {

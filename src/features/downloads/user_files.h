@@ -42,6 +42,8 @@ inline constexpr const char* written_since = "written_since"; // the refusal's c
 // A date ahead of the clock: it was written under a wrong one, and makes a file no newer than others.
 bool lies_ahead(std::filesystem::file_time_type date);
 
+// With such endings only saves are written, in any game.
+bool has_save_ending(const Path& path);
 // Settings or a save, by its name.
 bool is_settings_file(const Path& path);
 

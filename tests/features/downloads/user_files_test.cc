@@ -43,9 +43,18 @@ Result<bool> carry(const std::vector<GameFiles>& old, const GameFiles& next, con
 TEST_CASE("the player's own files and changed settings move on to the next version") {
     TemporaryFolder folder;
     Version old(folder / "old", "Game.exe",
-                {{"Game.exe", "1"}, {"data/level", "1"}, {"game.ini", "1"}, {"video.INI", "1"}, {"gone.cfg", "1"}});
+                {{"Game.exe", "1"},
+                 {"data/level", "1"},
+                 {"data/all.mpk", "1"},
+                 {"game.ini", "1"},
+                 {"video.INI", "1"},
+                 {"gone.cfg", "1"},
+                 {"cards/1.mcr", "blank"}});
     Version next(folder / "new", "bin/Game.exe",
                  {{"bin/Game.exe", "2"},
+                  {"bin/data/all.mpk", "2"},
+                  {"bin/cards/1.mcr", "blank"},
+                  {"bin/cards/2.SRM", "blank"},
                   {"bin/data/level", "2"},
                   {"bin/Game.ini", "2"},
                   {"bin/video.INI", "2"},
@@ -56,7 +65,9 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
     old.write("saves/README", "mine");                        // the new version has such files
     old.write("saves/auto.sav", "deeper");
     old.write("keys.cfg", "mine");                            // and a folder
-    old.write("data/level", "changed");
+    old.write("cards/1.mcr", "deep");
+    old.write("cards/2.SRM", "deeper");
+    for (const char* name : {"data/level", "data/all.mpk"}) old.write(name, "changed");
     old.write("video.INI", "dark");
     old.write("gone.cfg", "kept");
     old.write("game.ini.bak", "mine");
@@ -71,7 +82,10 @@ TEST_CASE("the player's own files and changed settings move on to the next versi
                                                                     {"bin/keys.cfg/default", "2"},
                                                                     {"bin/Saves/readme", "2"},
                                                                     {"bin/Saves/README", "-"},
+                                                                    {"bin/cards/1.mcr", "deep"},
+                                                                    {"bin/cards/2.SRM", "deeper"},
                                                                     {"bin/data/level", "2"},
+                                                                    {"bin/data/all.mpk", "2"},
                                                                     {"bin/Game.ini", "2"},
                                                                     {"bin/game.ini", "-"},
                                                                     {"bin/video.INI", "dark"},

@@ -1,5 +1,6 @@
 #include "marketplace/previews/save_search.h"
 #include "base/text.h"
+#include "downloads/user_files.h"
 #include "files/installed_files.h"
 #include "files/look.h"
 #include "marketplace/previews/checks.h"
@@ -70,9 +71,7 @@ bool is_program(const files::File& file) {
 
 bool is_save(const Path& file) {
     const std::string name = lower_case(file.filename().native()), extension = ascii_lower(file.extension().native());
-    if (is_one_of(extension, {".save", ".sav", ".srm", ".eep", ".fla", ".sra", ".mpk", ".mcr", ".mcd", ".gci", ".gcs",
-                              ".psu", ".nvm", ".mm6", ".mm7", ".mm8", ".ess", ".sl2"}))
-        return true;
+    if (downloads::has_save_ending(file) || extension == ".mpk") return true;    // some games keep their data in those
     return is_one_of(extension, {".json", ".slot", ".dat", ".bin"}) &&
            (name == "profile.dat" || is_bank(name) || is_in_save_folder(file));
 }
