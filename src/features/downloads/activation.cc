@@ -16,6 +16,7 @@
 #include "storage/unfinished.h"
 #include "store/state_files.h"
 #include <algorithm>
+#include <array>
 #include <fmt/format.h>
 
 namespace downloads {
@@ -172,6 +173,28 @@ std::set<Path> roots_of(const Carried& carried) {
     return roots;
 }
 
+// A copy of the player's own is the package as its makers publish it: a file that the launcher adds is not in there.
+Result<Carried> take_over(const Job& job, const Path& payload, StagedInstall staged,
+                          const archive::Progress& progress) {
+    const auto& added = job.asset.dependency;
+    if (added) std::erase_if(staged.files, [&](const OwnedFile& file) { return file.sha256 == added->sha256; });
+    return adopt_existing_folder(*job.adoption_source, payload, staged, progress);
+}
+
+// The launcher gives these programs a profile of its own, unless their arguments name another one. A copy that is taken
+// over goes on with the one beside its program, which it has where this file lies.
+struct OwnProfile { std::string_view game, file; std::array<const char*, 2> arguments; };
+constexpr OwnProfile own_profiles[] = {{"retroarch", "retroarch.cfg", {"--config", "retroarch.cfg"}},
+                                       {"dolphin", "portable.txt", {"--user", "User"}}};
+
+std::optional<std::vector<std::string>> arguments_of_taken_over(const Job& job, const InstalledVersion& version) {
+    if (!job.adoption_source) return std::nullopt;
+    for (auto& [game, file, arguments] : own_profiles)
+        if (game == job.game_id && files::kind_of(version.executable.parent_path() / file) == files::Kind::file)
+            return std::vector<std::string>(arguments.begin(), arguments.end());
+    return std::vector<std::string>();
+}
+
 Result<> activate(JobRun& run, const Path& folder, const Path& payload, InstalledVersion version,
                   storage::Unfinished& listed, const Carried& carried, const Remains& remains) {
     const Path root = version.root;
@@ -182,8 +205,9 @@ Result<> activate(JobRun& run, const Path& folder, const Path& payload, Installe
         return {};
     };
     const auto record = [&](Core& core) -> Result<> {
+        const auto taken_over = arguments_of_taken_over(run.job, version);
         TRY(library::record_managed_installation(*core.library, run.job.game_id, run.job.title, std::move(version),
-                                                 carried.keep_replaced, run.job.adoption_source.has_value()));
+                                                 carried.keep_replaced, taken_over));
         listed.keep(core, {root});
         if (remains.is_all_there && carried.is_whole) library::forget_uninstalled_game(*core.library, run.job.game_id);
         else if (remains.game && !carried.may_bring_more)
@@ -233,7 +257,7 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
     if (last) version.data_prepared = last->data_prepared && last->digest == version.digest;
     TRY(storage::lock_when_not_played(run.store, run.job.game_id));              // his saves have to come along
     const auto progress = tell(Status::activating);
-    const Carried carried = adopted ? TRY(adopt_existing_folder(*adopted, payload, staged, progress))
+    const Carried carried = adopted ? TRY(take_over(run.job, payload, staged, progress))
                                     : TRY(carry_over(entry.get(), uninstalled.get(), next, version, progress));
     for (VerifiedFile& package : packages) if (package.stream) TRY(package.stream->flushed());
     if (last) library::take_saves_along(TRY(run.store.lock())->data_folder, library::folders_of_next(*last, version));

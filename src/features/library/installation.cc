@@ -130,7 +130,7 @@ std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const Insta
 
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
                                      InstalledVersion installed, const std::vector<Path>& left_by_repair,
-                                     bool is_taken_over) {
+                                     const std::optional<std::vector<std::string>>& taken_over) {
     const Entry* stored = state.find(game);
     std::optional<Entry> old = stored ? std::optional(*stored) : std::nullopt;
     const bool plays_built_game = old && !old->now.managed && old->other;
@@ -148,6 +148,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         entry.cartridge_arguments_asset = old->cartridge_arguments_asset;
     }
     if (!was_managed && entry.now.arguments.empty()) entry.now.arguments = default_arguments(game);
+    if (taken_over) entry.now.arguments.insert(entry.now.arguments.begin(), taken_over->begin(), taken_over->end());
     if (old) {
         entry.testing = old->testing;
         entry.left_by_repairs = old->left_by_repairs;
@@ -172,7 +173,7 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         entry.left_by_repairs = left->entry.left_by_repairs;
         auto& current = entry.now.managed->current;
         if (!current.restored_at) current.restored_at = version_to_replace(left->entry)->restored_at;
-        if (!old && !is_taken_over && left->entry.now.managed) start_as_before(left->entry, entry);
+        if (!old && !taken_over && left->entry.now.managed) start_as_before(left->entry, entry);
         if (const auto* before = installation(left->entry))
             TRY(follow_played_version(entry, &before->current, before->previous));
         auto& folder = entry.now.working_directory;           // without one that is gone the game has to start

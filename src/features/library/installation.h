@@ -7,10 +7,10 @@ namespace library {
 
 // The installed version takes the place of the current one, which is retained. What the player set for the game stays.
 // `left_by_repair` are earlier versions in which files of his had to stay. A game that was uninstalled starts as he had
-// set it, but a copy of his own that was taken over as usual.
+// set it; but a copy of his own that was `taken_over` as usual, with the arguments by which it finds its settings.
 Result<> record_managed_installation(State& state, const std::string& game, const std::string& title,
                                      InstalledVersion installed, const std::vector<Path>& left_by_repair = {},
-                                     bool is_taken_over = false);
+                                     const std::optional<std::vector<std::string>>& taken_over = {});
 // The earlier versions that leave the library when the next one is recorded.
 std::vector<InstalledVersion> versions_to_forget(const Entry& entry, const InstalledVersion& next);
 // The newest retained version that is another one, or has other files of the player's.

@@ -261,12 +261,16 @@ TEST_CASE("a game that was uninstalled starts again as the player had set it") {
     const std::vector<std::string> usual = {"-iwad", "freedoom1.wad"};
     Path folder = in_game(1), found = in_game(2);
     std::vector<std::string> arguments = {"-savedir=" + found.native()};
-    bool is_merged = false, is_taken_over = false;
+    bool is_merged = false;
+    std::optional<std::vector<std::string>> taken_over;
     SUBCASE("in its own folder") {}
     SUBCASE("elsewhere") { found = folder = library.path / "saves"; }
     SUBCASE("elsewhere, on a disk that is away") { folder = library.path / "away", found = ""; }
     SUBCASE("as the library backup of another program said") { is_merged = true, found = "", arguments = usual; }
-    SUBCASE("but not a copy of his own that is taken over") { is_taken_over = true, found = "", arguments = usual; }
+    SUBCASE("but not a copy of his own that is taken over") {
+        taken_over = {"--config", "own.cfg"};
+        found = "", arguments = {"--config", "own.cfg", "-iwad", "freedoom1.wad"};
+    }
     std::filesystem::create_directories(folder);
     CHECK(save_launch_options(*library.state, game, "-savedir=" + in_game(1).native(), ""));
     CHECK(set_working_directory(*library.state, game, folder));
@@ -276,7 +280,7 @@ TEST_CASE("a game that was uninstalled starts again as the player had set it") {
     CHECK(release_managed_installation(*library.state, game));
     if (folder != in_game(1) && found.empty()) std::filesystem::remove(folder);
 
-    CHECK(record_managed_installation(*library.state, game, "Doom", library.version(2), {}, is_taken_over));
+    CHECK(record_managed_installation(*library.state, game, "Doom", library.version(2), {}, taken_over));
     CHECK(library.entry().now.arguments == arguments);
     CHECK(library.entry().now.working_directory.value_or("") == found);
     CHECK((found.empty() || std::filesystem::is_directory(found)));
