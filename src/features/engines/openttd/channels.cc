@@ -72,10 +72,11 @@ struct Change {
     std::unique_ptr<storage::BusyGame> operation;
 };
 
+// The way back to Stable, which looks at no files, is open too when the launcher has reviewed another package since.
 Result<Change> begin_change(Store& store, bool with_files) {
     auto core = TRY(store.lock());
     TRY(storage::ensure_game_not_busy(*core, game_id));
-    auto entry = TRY(reviewed_entry(*core));
+    auto entry = TRY(with_files ? reviewed_entry(*core) : library_entry(*core));
     if (!entry->testing) return fail("Install Testing first.");
     Path folder = with_files ? TRY(managed_folder(*core)) : Path();
     return Change{std::move(entry), std::move(folder),
@@ -84,7 +85,7 @@ Result<Change> begin_change(Store& store, bool with_files) {
 
 template <class Edit> Result<> record(Store& store, Edit edit) {
     auto core = TRY(store.lock());
-    Entry entry = *TRY(reviewed_entry(*core));
+    Entry entry = *TRY(library_entry(*core));
     edit(entry.testing);
     return library::put_library_entry(*core->library, std::move(entry));
 }

@@ -26,9 +26,14 @@ Result<const library::InstalledVersion*> reviewed_package(const library::Entry& 
     return &version;
 }
 
-Result<std::shared_ptr<const library::Entry>> reviewed_entry(const Core& core) {
+Result<std::shared_ptr<const library::Entry>> library_entry(const Core& core) {
     auto entry = core.library->share(game_id);
     if (!entry) return fail("Install OpenTTD Stable first.");
+    return entry;
+}
+
+Result<std::shared_ptr<const library::Entry>> reviewed_entry(const Core& core) {
+    auto entry = TRY(library_entry(core));
     TRY(reviewed_package(*entry));
     return entry;
 }

@@ -13,7 +13,8 @@ inline constexpr std::string_view game_id = "openttd";
 // What is recorded of the installed package, while it still is the reviewed one. Reads no files.
 Result<const library::InstalledVersion*> reviewed_package(const library::Entry& entry);
 
-// The same in the library: "Install OpenTTD Stable first."
+// The game in the library, reviewed or not: "Install OpenTTD Stable first."
+Result<std::shared_ptr<const library::Entry>> library_entry(const Core& core);
 Result<std::shared_ptr<const library::Entry>> reviewed_entry(const Core& core);
 // The game's folder, which holds all its versions.
 Result<Path> managed_folder(const Core& core);

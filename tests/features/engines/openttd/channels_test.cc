@@ -79,6 +79,21 @@ TEST_CASE("Play opens the channel of OpenTTD that the player chose") {
         CHECK(game.change(action) == "! Install Testing first.");
 }
 
+TEST_CASE("whoever chose Testing goes back to Stable also when the launcher has reviewed another one since") {
+    Game game;
+    CHECK(game.change("use-testing") == R"("Testing will open from Play and Windows shortcuts.")");
+    {
+        const auto core = *game.store.lock();
+        library::Entry entry = *core->library->find("openttd");
+        entry.now.managed->current.asset_id = 287875341;
+        REQUIRE(library::put_library_entry(*core->library, entry));
+    }
+    CHECK_FALSE(game.start());
+    CHECK(game.change("use-stable") == R"("Stable will open from Play and Windows shortcuts.")");
+    CHECK(game.start()->now.executable == game.games / "release-1/openttd.exe");
+    CHECK(game.change("use-testing").starts_with("! "));
+}
+
 TEST_CASE("only the reviewed Testing build is chosen, and only from its place") {
     const char* outside = "! Testing is outside the managed OpenTTD folder.";
     struct { std::function<void(library::InstalledVersion&)> edit; const char* refusal; } cases[] = {
