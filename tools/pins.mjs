@@ -9,6 +9,8 @@
 // names a newer `release` or `companion` in projects.json puts what stood there first into the project's `earlier`:
 //
 //   "earlier": [{"release": {"tag": …, "file": …, "sha256": …}, "companion": {…}}]
+//
+// and, where its program had another name than today's, the `executable` to the release.
 import {readFile, writeFile} from 'node:fs/promises';
 import {join} from 'node:path';
 import {companionFor, excludesOf, isForOneRelease, isSameCompanion, repositoryOf} from './projects.mjs';
@@ -38,9 +40,9 @@ function addEarlierCompanion(recipe, companion) {
 }
 
 /// The newest comes first: that is the one to be installed.
-function addPin(recipe, {tag, file, sha256}, isNewest) {
+function addPin(recipe, {tag, file, sha256, executable}, isNewest) {
     const known = recipe.pins.find(pin => pin.sha256 === sha256);
-    const pin = {releaseId: 0, assetId: 0, name: file, bytes: 0, sha256, ...known, tag};
+    const pin = {releaseId: 0, assetId: 0, name: file, bytes: 0, sha256, executable, ...known, tag};
     const others = recipe.pins.filter(one => one !== known);
     recipe.pins = isNewest ? [pin, ...others] : [...others, pin];
 }

@@ -77,6 +77,22 @@ TEST_CASE("what players may have installed can still be restored") {
     CHECK(fmt::format("{}", fmt::join(unlisted, "\n")) == "");             // add these lines
 }
 
+TEST_CASE("an earlier release is known with the name that its program had") {
+    TemporaryFolder folder;
+    std::filesystem::copy(PROJECT "/data", folder.path);
+    const std::string id = R"("id": "angband",)", digest(64, 'a');
+    std::string index = text_in(folder / "projects.json");
+    REQUIRE(index.contains(id));
+    index.insert(index.find(id), fmt::format(R"("earlier": [{{"release": {{"tag": "4.2.5", "file": "angband-4.2.5.zip",
+                                                "sha256": "{}", "executable": "angband-old.exe"}}}}], )", digest));
+    write_text(folder / "projects.json", index);
+    complete(folder.path);
+    const auto pins = read<InstallerRegistry>(folder / "installers.json").at("angband").recipe.value().pins;
+    const auto pin = std::ranges::find(pins, digest, &Pin::sha256);
+    REQUIRE(pin != pins.end());
+    CHECK(pin->executable == "angband-old.exe");
+}
+
 TEST_CASE("a reviewed project gets what the launcher needs to install it") {
     TemporaryFolder folder;
     std::filesystem::copy(PROJECT "/data", folder.path);
