@@ -96,15 +96,13 @@ bool has_version_at(const Entry& entry, const Path& root) {
 }
 
 // As the player had set it before he uninstalled the game. What a library backup said holds for the same program only.
-void start_as_before(const Entry& left, Entry& entry) {
-    const std::string sha256 = std::exchange(entry.now.sha256, left.now.sha256);
-    entry.now.arguments = left.now.arguments;
-    entry.now.working_directory = left.now.working_directory;
+void start_as_before(Entry left, Entry& entry) {
+    keep_merged_for(entry.now.sha256, left);
+    entry.now.arguments = std::move(left.now.arguments);
+    entry.now.working_directory = std::move(left.now.working_directory);
     entry.now.merged_arguments = left.now.merged_arguments;
     entry.now.merged_folders = left.now.merged_folders;
     entry.cartridge_arguments_asset = left.cartridge_arguments_asset;
-    keep_merged_for(sha256, entry);
-    entry.now.sha256 = sha256;
 }
 
 // Where the player may have files since earlier uninstalls, newest first: the disk or the list of these games was away
