@@ -5,6 +5,7 @@
 #include "launch/programs/retroarch.h"
 #include "launch/programs/shadps4.h"
 #include "launch/programs/sunshine.h"
+#include "storage/locations.h"
 #include <algorithm>
 #include <array>
 #include <fmt/format.h>
@@ -161,7 +162,7 @@ Result<Path> application_profile_folder(const Path& data_folder, std::string_vie
     if (!is_game_id(id)) return fail("Invalid managed profile identity.");
     if (files::is_link(data_folder)) return fail("Linked library folders need manual profile setup.");
     Path folder = data_folder;
-    for (std::string_view part : {application_profiles, id}) {
+    for (std::string_view part : {storage::application_profiles, id}) {
         folder /= part;
         if (files::is_link(folder)) return fail("Linked application profiles need manual setup.");
         if (files::kind_of(folder) == files::Kind::missing && files::make_folders(folder))

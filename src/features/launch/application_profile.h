@@ -9,7 +9,6 @@ namespace launch {
 
 using files::Path;
 
-inline constexpr std::string_view application_profiles = "application-profiles";          // in the data folder
 // The folder of an application's settings in there, made when it is missing.
 Result<Path> application_profile_folder(const Path& data_folder, std::string_view id);
 

@@ -133,7 +133,7 @@ std::vector<Path> saves_elsewhere(const Core& core, const library::Entry& entry,
     auto folders = achievements::save_folders_for_game(entry.game_id, nullptr, &entry);
     const auto* recipe = catalogue::installer_recipe(entry.game_id);
     if (recipe && recipe->managed_profile && !launch::chooses_profile(*recipe->managed_profile, entry.now.arguments))
-        folders.push_back(core.data_folder / launch::application_profiles / entry.game_id);
+        folders.push_back(core.data_folder / application_profiles / entry.game_id);
     std::erase_if(folders, [&](auto& folder) { return files::path_inside(root, folder).has_value(); });
     return folders;
 }

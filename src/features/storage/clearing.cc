@@ -11,8 +11,10 @@
 #include "library/installation.h"
 #include "mod_folder/own_files.h"
 #include "platform/processes.h"
+#include "storage/files_in_use.h"
 #include "storage/needs.h"
 #include "storage/state.h"
+#include <ranges>
 #include <sys/stat.h>
 
 namespace storage {
@@ -75,7 +77,7 @@ bool is_used_since(const Path& folder, std::uint64_t time) {
 
 // ---- how it goes
 
-void remove_empty_folders(const Path& root) {
+void remove_empty_folders(const Path& root, const FilesInUse& in_use) {
     std::vector<Path> folders = {root};
     for (std::size_t next = 0; next < folders.size(); ++next) {
         files::Failure failure;
@@ -83,10 +85,8 @@ void remove_empty_folders(const Path& root) {
              entry.increment(failure))
             if (files::kind_of(entry->path()) == files::Kind::folder) folders.push_back(entry->path());
     }
-    while (!folders.empty()) {
-        (void)files::remove(folders.back());
-        folders.pop_back();
-    }
+    for (const Path& folder : std::views::reverse(folders))
+        if (!in_use.have(folder.lexically_relative(root))) (void)files::remove(folder);
 }
 
 // The launcher's notes on a version, such as the log of its setup, stay behind.
@@ -102,7 +102,7 @@ void remove_own_files(const Path& root) {
 // What is the same in a version that the player has needs no second copy: mods may be gigabytes. But where a backup was
 // restored in between, a folder goes only as a whole: he may want the other world back. False when it was stopped.
 bool remove_second_copies(const Path& root, const Leftover& old, const library::InstalledVersion& present,
-                          const files::GoOn& go_on) {
+                          const FilesInUse& in_use, const files::GoOn& go_on) {
     const auto left = files::scan_installed_files(root, go_on, files::Names::any);
     if (!left) return false;
     const Path program = program_in(present);
@@ -116,7 +116,8 @@ bool remove_second_copies(const Path& root, const Leftover& old, const library::
     files::WholeFolders staying(old.program.empty() ? program : old.program);
     for (const files::InstalledFile& file : left->files) {
         const Copy copy{root / file.path, present.root / files::place_in_next(folders, file.path)};
-        const bool may_be = copy.his_look && copy.his_look->size == file.bytes && !files::leads_through_link(copy.his);
+        const bool may_be = copy.his_look && copy.his_look->size == file.bytes &&
+                            !files::leads_through_link(copy.his) && !in_use.have(file.path);
         const auto digest = may_be ? files::sha256_file(copy.mine, go_on) : fail("");
         if (digest && digest == files::sha256_file(copy.his, go_on)) twice.emplace(file.path, copy);
         else if (old.restored_at != present.restored_at) staying.add(file.path);
@@ -128,12 +129,13 @@ bool remove_second_copies(const Path& root, const Leftover& old, const library::
 
 // Packs and mods that the launcher installed can be had again, whichever of them today's version has. False when it was
 // stopped.
-bool remove_installed_mods(const Path& root, const files::GoOn& go_on) {
+bool remove_installed_mods(const Path& root, const FilesInUse& in_use, const files::GoOn& go_on) {
     const auto left = files::scan_installed_files(root, go_on, files::Names::any);
     if (!left) return false;
     std::vector<Path> own;
     for (const files::InstalledFile& file : left->files)
-        if (mod_folder::is_unchanged_own_file(root / file.path)) own.push_back(root / file.path);
+        if (!in_use.have(file.path) && mod_folder::is_unchanged_own_file(root / file.path))
+            own.push_back(root / file.path);
     // The receipts go last: a kill in between would leave files of which nobody knows any more whose they are.
     std::ranges::stable_partition(own, [](const Path& file) { return file.filename() != "receipt.json"; });
     for (const Path& file : own) (void)files::remove(file);
@@ -174,18 +176,16 @@ bool finish_version(const Clearing& work, Store::Locked core) {
 }
 
 // What the player has in an earlier version and in those that he can still play. What he may take back from there is
-// held against the played one only. False when there is more to do.
+// held against the played one only. False when it was stopped.
 bool clear_players_files(const Clearing& work, std::span<const library::InstalledVersion* const> present,
-                         bool is_remembered) {
+                         const FilesInUse& in_use, bool is_remembered) {
     const Path& root = work.path;
     if (present.empty()) return true;
-    const auto is_in_use = is_named_in_settings(root, present, work.go_on);
-    if (!is_in_use || *is_in_use) return false;               // the game may save there, until it forgets that folder
     const auto is_beside = [&](auto* version) { return version->root.parent_path() == root.parent_path(); };
     if (!is_beside(present.front())) return true;
-    if (!remove_installed_mods(root, work.go_on)) return false;
+    if (!remove_installed_mods(root, in_use, work.go_on)) return false;
     for (auto* version : present.first(is_remembered ? 1 : present.size()))
-        if (is_beside(version) && !remove_second_copies(root, work.item, *version, work.go_on)) return false;
+        if (is_beside(version) && !remove_second_copies(root, work.item, *version, in_use, work.go_on)) return false;
     return true;
 }
 
@@ -203,12 +203,18 @@ bool finish_original(const Clearing& work, Store::Locked core) {
     if (std::ranges::any_of(present, is_away)) return false;  // its settings may name this folder
     const bool is_remembered = library::is_remembered(*core->library, root);
     const bool has_left = !entry && library::uninstalled_game(*core->library, game);
+    const Path data_folder = core->data_folder;
     core.release();
     if (files::kind_of(root) != files::Kind::missing) {
+        // First, for a list of what was opened may name files of the package, too.
+        const EarlierVersion earlier[] = {{root, work.item.program}};
+        const auto in_use = find_files_in_use(earlier, present, data_folder, work.go_on);
+        if (!in_use) return false;
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
-        if (!clear_players_files(work, present, is_remembered)) return false;
+        if (!clear_players_files(work, present, in_use->front(), is_remembered)) return false;
         remove_own_files(root);
-        remove_empty_folders(root);
+        remove_empty_folders(root, in_use->front());
+        if (!in_use->front().empty()) return false;           // until the game forgets them
     }
     remove_parent(work);
     return !has_left || files::kind_of(root) == files::Kind::missing;

@@ -13,6 +13,8 @@ namespace storage {
 using files::Path;
 
 inline constexpr std::string_view main_library = "app";
+// In the data folder: settings that some games keep apart from their versions, a folder for each game.
+inline constexpr std::string_view application_profiles = "application-profiles";
 
 struct Document {                                             // `storage-locations-v1.json`
     std::string default_location{main_library};               // where new games go
