@@ -77,7 +77,8 @@ bool is_used_since(const Path& folder, std::uint64_t time) {
 
 // ---- how it goes
 
-void remove_empty_folders(const Path& root, const FilesInUse& in_use) {
+// False when it was stopped.
+bool remove_empty_folders(const Path& root, const FilesInUse& in_use, const files::GoOn& go_on) {
     std::vector<Path> folders = {root};
     for (std::size_t next = 0; next < folders.size(); ++next) {
         files::Failure failure;
@@ -86,7 +87,8 @@ void remove_empty_folders(const Path& root, const FilesInUse& in_use) {
             if (files::kind_of(entry->path()) == files::Kind::folder) folders.push_back(entry->path());
     }
     for (const Path& folder : std::views::reverse(folders))
-        if (!in_use.have(folder.lexically_relative(root))) (void)files::remove(folder);
+        if (go_on(0) && !in_use.have(folder.lexically_relative(root))) (void)files::remove(folder);
+    return go_on(0).has_value();
 }
 
 // The launcher's notes on a version, such as the log of its setup, stay behind.
@@ -123,7 +125,7 @@ bool remove_second_copies(const Path& root, const Leftover& old, const library::
         else if (old.restored_at != present.restored_at) staying.add(file.path);
     }
     for (auto& [place, copy] : twice)
-        if (!staying.have(place) && copy.is_as_before()) (void)files::remove(copy.mine);
+        if (go_on(0) && !staying.have(place) && copy.is_as_before()) (void)files::remove(copy.mine);
     return go_on(0).has_value();
 }
 
@@ -134,11 +136,11 @@ bool remove_installed_mods(const Path& root, const FilesInUse& in_use, const fil
     if (!left) return false;
     std::vector<Path> own;
     for (const files::InstalledFile& file : left->files)
-        if (!in_use.have(file.path) && mod_folder::is_unchanged_own_file(root / file.path))
+        if (go_on(0) && !in_use.have(file.path) && mod_folder::is_unchanged_own_file(root / file.path))
             own.push_back(root / file.path);
     // The receipts go last: a kill in between would leave files of which nobody knows any more whose they are.
     std::ranges::stable_partition(own, [](const Path& file) { return file.filename() != "receipt.json"; });
-    for (const Path& file : own) (void)files::remove(file);
+    for (const Path& file : own) if (go_on(0)) (void)files::remove(file);
     return go_on(0).has_value();
 }
 
@@ -213,7 +215,7 @@ bool finish_original(const Clearing& work, Store::Locked core) {
         if (!files::remove_unchanged_owned_files(root, work.item.files, work.disk, work.go_on, work.hash)) return false;
         if (!clear_players_files(work, present, in_use->front(), is_remembered)) return false;
         remove_own_files(root);
-        remove_empty_folders(root, in_use->front());
+        if (!remove_empty_folders(root, in_use->front(), work.go_on)) return false;
         if (!in_use->front().empty()) return false;           // until the game forgets them
     }
     remove_parent(work);

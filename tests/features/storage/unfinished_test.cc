@@ -250,6 +250,33 @@ TEST_CASE("a version whose folder the game still names keeps what the player has
     ::unsetenv("WINEPREFIX");
 }
 
+TEST_CASE("whoever quits does not wait until an earlier version is cleared away") {
+    Killed player;
+    const auto left = install(player.game / "release-1", "1"), today = install(player.game / "release-2", "1");
+    for (int i = 0; i < 50; ++i) {
+        std::filesystem::create_directories(left.root / fmt::format("empty/{}", i));
+        for (auto& version : {left, today}) write_file(version.root / fmt::format("mods/{}", i), "mine");
+    }
+    player.listed.items[left.root] = given_up(left);
+    player.remember(today);
+    REQUIRE(store::write_state_file(player / "unfinished-v1.json", player.listed, 1'000'000));
+    for (const char* place : {"mods", "empty"}) {
+        std::stop_source quitting;
+        int removed = 0;
+        files::interfere([&](files::Step step, const Path& path) {
+            if (step == files::Step::remove && path.parent_path() == left.root / place && ++removed == 3)
+                quitting.request_stop();
+            return files::Failure();
+        });
+        Store store{Rank::core, "Library busy.", app::load(player.path).value()};
+        finish_leftovers(store, quitting.get_token());
+        files::interfere({});
+        CHECK(removed == 3);
+    }
+    CHECK(player.start() == 0);                               // the next start goes on with it
+    CHECK_FALSE(std::filesystem::exists(left.root));
+}
+
 TEST_CASE("second copies go also where the package's folder bears the version") {
     Killed player;
     const auto install_in = [&](const Path& root, const std::string& folder) {
