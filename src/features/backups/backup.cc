@@ -7,6 +7,7 @@
 #include "files/installed_files.h"
 #include "json/read.h"
 #include "library/document.h"
+#include "storage/files_in_use.h"
 #include "storage/state.h"
 #include <fmt/format.h>
 
@@ -69,14 +70,40 @@ Result<> fill(ZipWriter& archive, Backup& backup, const Path& root, const files:
     return {};
 }
 
+// A sentence on the other versions of the game in which it still saves, if there are any.
+Result<std::string> tell_of_other_versions(Store& store, const std::string& game, const InstalledVersion& package,
+                                           const files::GoOn& go_on) {
+    auto core = TRY(store.lock());
+    const Path data_folder = core->data_folder;
+    const auto entry = core->library->share(game);            // outlasts the lock
+    core.release();
+    std::vector<EarlierVersion> others;
+    files::Failure failure;
+    for (std::filesystem::directory_iterator folder(package.root.parent_path(), failure), end;
+         !failure && folder != end; folder.increment(failure))
+        if (folder->path() != package.root && folder->path().filename().native().starts_with("release-"))
+            others.push_back({folder->path()});
+    if (entry)
+        for (auto* version : library::recorded_versions(*entry))
+            for (auto& other : others) if (other.root == version->root) other.program = program_in(*version);
+
+    const InstalledVersion* const present[] = {&package};
+    const auto in_use = TRY(find_files_in_use(others, present, data_folder, go_on));
+    std::vector<std::string> named;
+    for (std::size_t i = 0; i < others.size(); ++i) if (!in_use[i].empty()) named.push_back(others[i].root);
+    if (named.empty()) return "";
+    return fmt::format(" Its settings name {}, too: what it saves there is not in the backup.",
+                       fmt::join(named, " and "));
+}
+
 Result<std::string> back_up(const BackupWork& work, GameWork& told, const std::string& game, const Path& destination) {
-    InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
+    const InstalledVersion package = TRY(find_managed_installation(*TRY(work.store.lock()), game));
     const Path root = package.root, folder = TRY(check_backup_place(destination, root, words));
     const std::string_view interrupted = "The game backup was interrupted.";
     const auto found = TRY(files::scan_installed_files(root, told.count(0, interrupted)));
     const std::uint64_t bytes = TRY(backup_size(found.files));
     const auto go_on = told.count(2 * bytes, interrupted);    // everything is read back afterwards
-    Backup backup = TRY(describe(game, std::move(package), found));
+    Backup backup = TRY(describe(game, package, found));
     TRY(files::ensure_free_space(folder, bytes, "the game backup"));
 
     TRY(write_backup(
@@ -87,7 +114,8 @@ Result<std::string> back_up(const BackupWork& work, GameWork& told, const std::s
             if (!file) return fail("Could not reopen the backup for verification.");
             return TRY(BackupArchive::open(std::move(*file), work.vault)).check_files(go_on);
         }));
-    return fmt::format("Backed up and verified {} game files.", backup.files.size());
+    return fmt::format("Backed up and verified {} game files.{}", backup.files.size(),
+                       tell_of_other_versions(work.store, game, package, go_on).value_or(""));
 }
 
 Result<std::string> restore(const BackupWork& work, GameWork& told, const BackupArchive& backup) {

@@ -74,6 +74,18 @@ TEST_CASE("the player's documents and libraries may lie on another disk, behind 
     CHECK(player("library_storage").contains((disk / "Tolvu Library").native()));
 }
 
+TEST_CASE("a backup tells of an earlier version in which the game still saves") {
+    Keeper player;
+    if (!player.has_sample) return;
+    const fs::path first = player.current();
+    write_text(first / "boats.cfg", "saves = " + first.native());
+    CHECK_FALSE(player.back_up(player.backup).contains("Its settings name"));
+    update(player);
+    const auto told = fmt::format(" game files. Its settings name {}, too: what it saves there is not in the backup.\"",
+                                  first.native());
+    CHECK(player.back_up(player.home / "again.tolvu-backup").ends_with(told));
+}
+
 TEST_CASE("an update after a restore keeps the save that was brought back, and old copies free their room") {
     Keeper player;
     if (!player.has_sample) return;
