@@ -51,10 +51,12 @@ struct SyncedMarine : Marine {
         }
         std::filesystem::remove(slot(number));
         if (!here.empty()) write_text(slot(number), here);
-        Device device = read_device_sync(data(), key).value();
-        device.seen.clear();
-        update_base_digest(device, number, base.empty() ? std::nullopt : std::optional(sha256_hex(base)));
-        REQUIRE(write_device_sync(data(), key, device));
+        REQUIRE(soon([&] {                                    // the launcher may just write the same file
+            Device device = read_device_sync(data(), key).value();
+            device.seen.clear();
+            update_base_digest(device, number, base.empty() ? std::nullopt : std::optional(sha256_hex(base)));
+            return write_device_sync(data(), key, device).has_value();
+        }));
     }
     // As another PC does that has the cloud's save.
     void save_elsewhere(Slot number, const std::string& save) {
