@@ -13,7 +13,7 @@ namespace platform {
 
 // A window of another program, as it was a moment ago.
 struct ForeignWindow {
-    enum class Kind : std::uint8_t { ordinary, splash, panel, desktop };
+    enum class Kind : std::uint8_t { ordinary, dialog, splash, panel, desktop };
 
     std::uint64_t id = 0;
     std::uint32_t pid = 0;                                    // 0: the system does not tell

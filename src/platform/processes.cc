@@ -112,6 +112,16 @@ std::vector<Status> running_programs() {
     return all;
 }
 
+// Windows knows no such signals: Wine ends its programs at them, unsaved.
+bool runs_in_wine(std::uint32_t group) {
+    return std::ranges::any_of(running_programs(), [&](const Status& status) {
+        files::Failure hidden;
+        const files::Path exe = files::Path("/proc") / std::to_string(status.program.pid) / "exe";
+        return status.group == group &&
+               std::filesystem::read_symlink(exe, hidden).filename().native().starts_with("wine");
+    });
+}
+
 // Read before anything else happens: of a file that was replaced, the system says "… (deleted)". That can be so already.
 const files::Path program_at_start = [] {
     constexpr std::string_view replaced = " (deleted)";
@@ -256,11 +266,11 @@ bool Process::signal(int number) {
     return is_told;
 }
 
-// Pressed twice, it may have closed its windows and still be saving. The signal could end that.
+// Asked before, it may have closed its windows and still be saving, and a signal could end that.
 bool Process::ask_to_end() {
     if (has_ended()) return true;
     if (auto asked = ask_windows_to_close(program)) closing = std::move(asked);
-    return closing || signal(SIGTERM);
+    return closing || is_stopped || runs_in_wine(program.pid) || signal(SIGTERM);
 }
 
 bool Process::stop() {

@@ -58,8 +58,8 @@ public:
     // Ends it now, with all that it started and that stayed in its group or session. Its exit code is 1 then.
     bool stop();
     // Only asks: its windows are to close, as by their title bars, so it can save first, or ask its player, who may play
-    // on. Where none ever listened to that, its group gets a signal. It has ended once all of the group has then, and its
-    // exit code is 1.
+    // on. Where none ever listened to that, its group gets a signal, once, unless that would end it unsaved. It has ended
+    // once all of the group has then, and its exit code is 1.
     bool ask_to_end();
     // How much memory it may have from now on, with what it starts. What it asks for beyond that is refused to it.
     bool limit_memory(std::uint64_t bytes);

@@ -8,6 +8,8 @@
 namespace platform {
 namespace {
 
+using Kind = ForeignWindow::Kind;
+
 // Speaks to windows as a window manager does.
 class TitleBars {
 public:
@@ -49,8 +51,12 @@ std::vector<ForeignWindow> windows_of(const ProgramId& program, Desktop& desktop
 std::shared_ptr<void> ask_windows_to_close(const ProgramId& program) {
     const std::shared_ptr desktop = x11_desktop(Sessions::all);
     const auto windows = windows_of(program, *desktop);
-    const auto shows = [&](std::uint64_t id) {
-        return std::ranges::any_of(windows, [&](auto& window) { return window.id == id && window.visible; });
+    // To be answered, not closed. Most belong to a window that shows; some programs have a hidden one own theirs.
+    const auto is_question = [&](const ForeignWindow& window) {
+        return std::ranges::any_of(windows, [&](auto& other) {
+            const bool is_beside = window.kind == Kind::dialog && other.kind != Kind::dialog;
+            return other.visible && (other.id == window.owner || is_beside);
+        });
     };
     bool is_heard = false;
     for (const TitleBars title_bars; auto& window : windows) {
@@ -58,8 +64,7 @@ std::shared_ptr<void> ask_windows_to_close(const ProgramId& program) {
         const bool is_wine_desktop = is_wine_desktop_of(window.pid, program);
         const bool can_close = !is_wine_desktop && title_bars.can_close(window.id);
         is_heard = is_heard || can_close || is_wine_desktop;
-        // One that belongs to another is a question, to be answered. But some programs have a hidden window own theirs.
-        if (can_close && !shows(window.owner)) title_bars.close(window.id);
+        if (can_close && !is_question(window)) title_bars.close(window.id);
     }
     if (!is_heard) return nullptr;
 

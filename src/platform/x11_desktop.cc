@@ -98,6 +98,7 @@ std::uint32_t X11Desktop::pid_of(xcb_window_t window) {
 ForeignWindow::Kind X11Desktop::kind_of(xcb_window_t window) {
     using enum ForeignWindow::Kind;
     constexpr std::pair<std::string_view, ForeignWindow::Kind> kinds[] = {
+        {"_NET_WM_WINDOW_TYPE_DIALOG", dialog},
         {"_NET_WM_WINDOW_TYPE_SPLASH", splash},
         {"_NET_WM_WINDOW_TYPE_DOCK", panel},
         {"_NET_WM_WINDOW_TYPE_DESKTOP", desktop}};

@@ -111,9 +111,11 @@ TEST_CASE("a program that is asked to end saves first, also behind a script, and
     for (const bool is_found : {false, true}) {               // by a later launcher
         CAPTURE(is_found);
         std::filesystem::remove(folder / "save");
-        auto started = start("sleep 0.3; echo level 9 > save; exit");
+        auto started = start("trap - TERM; sleep 0.3; echo level 9 > save; exit");
         auto saving = is_found ? Process::find(started.id()).value() : std::move(started);
         CHECK(saving.ask_to_end());
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        CHECK(saving.ask_to_end());                           // once more, while it saves
         REQUIRE(soon([&] { return saving.has_ended(); }));
         CHECK(text_in(folder / "save") == "level 9\n");
         if (!is_found) CHECK(saving.exit_code() == 1);
@@ -125,6 +127,12 @@ TEST_CASE("a program that is asked to end saves first, also behind a script, and
     CHECK(soon([&] { return deaf.exit_code() == 1; }));
     CHECK(deaf.ask_to_end());
     CHECK(soon([&] { return !find_program_in({folder.path}); }));
+
+    std::filesystem::copy_file("/bin/sleep", folder / "wine64");
+    auto windows_game = Process::start({folder / "wine64", {"60"}}).value();
+    CHECK(windows_game.ask_to_end());
+    CHECK_FALSE(soon([&] { return windows_game.has_ended(); }, std::chrono::seconds(1)));
+    CHECK(windows_game.stop());
 }
 
 TEST_CASE("a program is found again by whoever knows it, and no other is taken for it") {

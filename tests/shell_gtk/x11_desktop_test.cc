@@ -17,6 +17,7 @@ namespace {
 
 // For `Screen::play`: whether to save, which is answered by a key.
 constexpr const char* asking = R"(
+belongs = lambda question: gtk.gtk_window_set_transient_for(question, window)
 def ask():
     question = new_window()
     def answer(_, event, __):
@@ -28,7 +29,7 @@ def ask():
     connect(question, b'delete-event', lambda *_: open('closed', 'w').close())
     gtk.gtk_window_set_title(question, b'Save?')
     gtk.gtk_window_set_modal(question, 1)
-    gtk.gtk_window_set_transient_for(question, window)
+    belongs(question)
     gtk.gtk_widget_show(question)
     return 1
 )";
@@ -140,22 +141,26 @@ TEST_CASE("a game that stays, or asks inside its own window, comes to the front,
 TEST_CASE("a game's question is left to its player and comes to the front, however often the game is stopped") {
     Screen screen;
     TemporaryFolder folder;
-    auto game = screen.play(folder, "ask()", asking);
-    for (const char* answer : {"n", "y"}) {
-        CAPTURE(answer);
-        const Program launcher = open_window("Harbour");
-        REQUIRE(screen.shows_in_front(launcher));
-        CHECK(game.ask_to_end());
-        REQUIRE(comes([&] { return screen.count("Save?") == 1; }));
-        CHECK(game.ask_to_end());
-        CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Save?"; }));
-        CHECK_FALSE(std::filesystem::exists(folder / "closed"));
-        CHECK_FALSE(game.has_ended());
-        type({"key", answer});
-        REQUIRE(comes([&] { return screen.count("Save?") == 0; }));
+    const std::string as_dialog = "belongs = lambda question: gtk.gtk_window_set_type_hint(question, 1)\n";
+    struct Case { std::string more; std::vector<const char*> answers; };
+    for (auto& [more, answers] : {Case{asking, {"n", "y"}}, {asking + as_dialog, {"y"}}}) {
+        auto game = screen.play(folder, "ask()", more);
+        for (const char* answer : answers) {
+            const Program launcher = open_window("Harbour");
+            REQUIRE(screen.shows_in_front(launcher));
+            CHECK(game.ask_to_end());
+            REQUIRE(comes([&] { return screen.count("Save?") == 1; }));
+            CHECK(game.ask_to_end());
+            CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Save?"; }));
+            CHECK_FALSE(std::filesystem::exists(folder / "closed"));
+            CHECK_FALSE(game.has_ended());
+            type({"key", answer});
+            REQUIRE(comes([&] { return screen.count("Save?") == 0; }));
+        }
+        CHECK(comes([&] { return game.has_ended(); }));
+        CHECK(text_in(folder / "save") == "level 9");
+        std::filesystem::remove(folder / "save");
     }
-    CHECK(comes([&] { return game.has_ended(); }));
-    CHECK(text_in(folder / "save") == "level 9");
 }
 
 TEST_CASE("a game whose window knows no closing gets a signal, but no other game in Wine's virtual desktop ends with it") {

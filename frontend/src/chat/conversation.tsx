@@ -137,7 +137,7 @@ function useNewest(...grown: unknown[]) {
     }, []);
     /// A list that has just become lower, for what is told above it, was not scrolled by the player.
     const onScroll = ({currentTarget: {scrollTop, scrollHeight, clientHeight}}: TargetedEvent<HTMLOListElement>) => {
-        if (clientHeight === height.current) isAtEnd.current = scrollHeight - scrollTop - clientHeight < 40;
+        if (clientHeight >= height.current) isAtEnd.current = scrollHeight - scrollTop - clientHeight < 40;
     };
     return {ref: list, onScroll};
 }

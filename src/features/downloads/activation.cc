@@ -1,5 +1,6 @@
 #include "downloads/activation.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "downloads/adoption.h"
 #include "downloads/install_request.h"
 #include "downloads/openttd_delta.h"
@@ -16,7 +17,6 @@
 #include "storage/unfinished.h"
 #include "store/state_files.h"
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace downloads {
@@ -183,15 +183,19 @@ Result<Carried> take_over(const Job& job, const Path& payload, StagedInstall sta
 
 // The launcher gives these programs a profile of its own, unless their arguments name another one. A copy that is taken
 // over goes on with the one beside its program, which it has where this file lies.
-struct OwnProfile { std::string_view game, file; std::array<const char*, 2> arguments; };
-constexpr OwnProfile own_profiles[] = {{"retroarch", "retroarch.cfg", {"--config", "retroarch.cfg"}},
-                                       {"dolphin", "portable.txt", {"--user", "User"}}};
+struct OwnProfile { std::string_view game, file, arguments; };
+constexpr OwnProfile own_profiles[] = {{"retroarch", "retroarch.cfg", "--config retroarch.cfg"},
+                                       {"dolphin", "portable.txt", "--user User"},
+                                       {"pcsx2", "portable.ini", "-portable"},
+                                       {"pcsx2", "portable.txt", "-portable"}};
 
 std::optional<std::vector<std::string>> arguments_of_taken_over(const Job& job, const InstalledVersion& version) {
     if (!job.adoption_source) return std::nullopt;
-    for (auto& [game, file, arguments] : own_profiles)
+    for (auto& [game, file, arguments] : own_profiles) {
+        const auto all = words(arguments);
         if (game == job.game_id && files::kind_of(version.executable.parent_path() / file) == files::Kind::file)
-            return std::vector<std::string>(arguments.begin(), arguments.end());
+            return std::vector<std::string>(all.begin(), all.end());
+    }
     return std::vector<std::string>();
 }
 

@@ -172,9 +172,11 @@ Result<> record_managed_installation(State& state, const std::string& game, cons
         auto& current = entry.now.managed->current;
         if (!current.restored_at) current.restored_at = version_to_replace(left->entry)->restored_at;
         if (!old && !taken_over && left->entry.now.managed) start_as_before(left->entry, entry);
-        if (const auto* before = installation(left->entry))
-            TRY(follow_played_version(entry, &before->current, before->previous));
-        auto& folder = entry.now.working_directory;           // without one that is gone the game has to start
+        if (const auto* before = installation(left->entry)) {
+            auto followed = follow_played_version(entry, &before->current, before->previous);
+            if (!followed && old) return followed;
+        }
+        auto& folder = entry.now.working_directory;           // without one that cannot be there the game has to start
         if (!old && folder && !files::validate_local_folder(*folder)) folder.reset();
     }
     TRY(follow_played_version(entry, was_managed ? &old->now.managed->current : nullptr, retained));

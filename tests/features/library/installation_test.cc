@@ -264,6 +264,7 @@ TEST_CASE("a game that was uninstalled starts again as the player had set it") {
     bool is_merged = false;
     std::optional<std::vector<std::string>> taken_over;
     SUBCASE("in its own folder") {}
+    SUBCASE("in its own folder, where the next version has a file") { write_text(found, "saves"), found = ""; }
     SUBCASE("elsewhere") { found = folder = library.path / "saves"; }
     SUBCASE("elsewhere, on a disk that is away") { folder = library.path / "away", found = ""; }
     SUBCASE("as the library backup of another program said") { is_merged = true, found = "", arguments = usual; }
