@@ -117,6 +117,7 @@ bool remove_second_copies(const Path& root, const Leftover& old, const library::
     std::map<Path, Copy> twice;                               // by the file's place in the old version
     files::WholeFolders staying(old.program.empty() ? program : old.program);
     for (const files::InstalledFile& file : left->files) {
+        if (!go_on(0)) return false;
         const Copy copy{root / file.path, present.root / files::place_in_next(folders, file.path)};
         const bool may_be = copy.his_look && copy.his_look->size == file.bytes &&
                             !files::leads_through_link(copy.his) && !in_use.have(file.path);

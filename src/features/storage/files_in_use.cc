@@ -18,13 +18,14 @@ namespace {
 struct SettingsFolder {
     Path path;
     std::ptrdiff_t deepest = 1'000;                           // how many folders further down they may lie
+    std::uint64_t largest = 524'288;
 };
 
 std::vector<SettingsFolder> settings_folders(const std::string& game, const Path& data_folder,
                                              std::span<const library::InstalledVersion* const> present) {
     using enum platform::WindowsFolder;
     std::vector<SettingsFolder> folders = {
-        {data_folder / application_profiles / game, 3},       // some emulators have whole games below
+        {data_folder / application_profiles / game, 3, 16'777'216},              // playlists; some have games below
         {platform::windows_folder(roaming_data)}, {platform::windows_folder(local_data)},
         {platform::windows_folder(local_data) / "../LocalLow"},
         {platform::windows_folder(profile) / "Documents/My Games"}};
@@ -39,8 +40,6 @@ bool is_log(const Path& file) {
     return name.ends_with(".log") ||
            is_one_of(name, {"debug.txt", "stdout.txt", "stderr.txt", "tolvu-managed-engine.json"});
 }
-
-constexpr std::uint64_t largest_settings = 524'288;
 
 // ---- what they name
 
@@ -78,7 +77,7 @@ bool ends_path(char letter) { return std::uint8_t(letter) < ' ' || std::string_v
 // the earlier version.
 std::vector<Named> paths_in(std::string_view text, std::string_view game, std::string_view earlier) {
     const std::string_view start = earlier.substr(0, earlier.find('-') + 1);     // "release-"
-    const std::string game_folder = std::string(game) + '/', next_path = game_folder + std::string(start);
+    const std::string game_folder = '/' + std::string(game) + '/', next_path = '/' + std::string(start);
     std::vector<Named> named;
     for (auto at = text.find(start); at != text.npos; at = text.find(start, at + 1)) {
         const std::string_view before = text.substr(0, at), found = text.substr(at, longest_path);
@@ -114,8 +113,9 @@ public:
     // A settings file, and the same in small letters.
     void read(const std::string& text, const std::string& small) {
         if (small.contains(name)) take(paths_in(simplified(text), game, name));
-        if (const auto wide = small.find(wide_name); wide != small.npos)
-            take(paths_in(simplified(from_two_bytes(std::string_view(text).substr(wide % 2))), game, name));
+        if (!small.contains(wide_name)) return;
+        for (const std::size_t first : {0, 1})                // in a binary file they may begin anywhere
+            take(paths_in(simplified(from_two_bytes(std::string_view(text).substr(first))), game, name));
     }
 
     FilesInUse in_use;
@@ -143,6 +143,7 @@ void Search::take(const std::vector<Named>& named) {
         for (auto& [written, here] : places_on(path_here(path)))
             places.try_emplace(written, Versions{here, version, version}).first->second.last = version;
     }
+    if (!versions.contains(name)) return;
     if (versions.size() <= 2) return in_use.add({});
     for (auto& [written, place] : places) {
         if (place.first != name && place.last != name) continue;
@@ -170,7 +171,9 @@ std::vector<Search::Place> Search::places_on(const std::string& path) const {
         return {{known, known}, {folder + "/*", folder}};
     }
     const std::size_t end = known.size() + (path[known.size()] == '/');
-    if (end == path.size() || may_follow.contains(path[end])) return {{path.substr(0, end), known}};
+    const std::string_view rest = std::string_view(path).substr(end);
+    const bool is_letter = rest.starts_with("&#");            // as XML may spell it
+    if (rest.empty() || (may_follow.contains(rest[0]) && !is_letter)) return {{path.substr(0, end), known}};
     return {{path, known}, {known + "/*", known}};
 }
 
@@ -210,17 +213,19 @@ Result<std::vector<FilesInUse>> find_files_in_use(std::span<const EarlierVersion
         searches.emplace_back(version, program_in(*present.front()), listing);
     }
     const std::string game = earlier.front().root.parent_path().filename();
-    for (auto& [folder, deepest] : settings_folders(game, data_folder, present)) {
+    for (auto& [folder, deepest, largest] : settings_folders(game, data_folder, present)) {
         files::Failure missing;
         const Path root = std::filesystem::canonical(folder, missing);           // a prefix may be a link
         if (missing) continue;
         for (auto& file : TRY(files::scan_installed_files(root, go_on, files::Names::any)).files) {
             TRY(go_on(0));
-            const bool may_be = file.bytes <= largest_settings && !is_log(file.path);
+            const bool may_be = file.bytes <= largest && !is_log(file.path);
             if (!may_be || std::ranges::count(file.path, '/') > deepest) continue;
-            const std::string text = files::read_whole(root / file.path, largest_settings).value_or("");
-            const std::string small = ascii_lower(text);
-            for (Search& search : searches) search.read(text, small);
+            const auto text = files::read_whole(root / file.path, largest);
+            if (!text) continue;
+            if (text->size() != file.bytes) return fail("The game's settings are being written.");
+            const std::string small = ascii_lower(*text);
+            for (Search& search : searches) search.read(*text, small);
         }
     }
     std::vector<FilesInUse> in_use;

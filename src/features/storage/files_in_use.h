@@ -30,7 +30,8 @@ struct EarlierVersion {
 // - A settings file that names one or two versions may mean anything in them: all of it is in use.
 // - One that names more lists what was opened lately. Of each place in it only the first and the last version are in
 //   use, or every update would leave one more copy of the player's files for ever.
-// In doubt something is in use. It reads many small files, so nobody on its thread may hold Core.
+// In doubt something is in use, and while settings are being written, nobody can tell. It reads many small files, so
+// nobody on its thread may hold Core.
 Result<std::vector<FilesInUse>> find_files_in_use(std::span<const EarlierVersion> earlier,
                                                   std::span<const library::InstalledVersion* const> present,
                                                   const Path& data_folder, const files::GoOn& go_on);

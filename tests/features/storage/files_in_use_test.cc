@@ -12,7 +12,7 @@ using namespace storage;
 namespace {
 
 constexpr int updates = 15;
-const std::string accented = "My s\xC3\xA4ves, 1";
+const std::string accented = "My s\xC3\xA4ves, 1", cyrillic = "\xD0\x98";
 
 // A player who updates an emulator again and again, and plays between.
 struct Evenings : TemporaryFolder {
@@ -107,6 +107,15 @@ TEST_CASE("a list of what was opened lately keeps no copy of each version") {
         {"JSON of a Windows program", each("{{\"path\": \"{escaped}\", \"played\": {n}}},\n")},
         {"XML", each(R"(<game path="{windows}" played="{n}"/>)")},
         {"two bytes for a letter", [=](const Paths& paths) { return with_two_bytes(each("{windows}\r\n")(paths)); }},
+        {"escaped letters", [=](const Paths& paths) {
+             std::string text = in_one("files=", ", ", "")(paths);
+             for (std::size_t at = 0; (at = text.find("\xC3\xA4", at)) != text.npos;) text.replace(at, 2, "\\xe4");
+             return text;
+         }, accented + "/1.sav"},
+        {"in one line, from the program's folder", [=](Paths paths) {
+             for (auto& path : paths) path.replace(0, path.find("release-"), "../../");
+             return in_one("files=", ",", "")(paths);
+         }},
         {"a database", in_one(std::string("\0\x17", 2), std::string("\0\x03", 2), "\x05")}};
     for (auto& opened : Paths{"roms", "roms/", accented + "/1.sav", "bin/boats.exe", "bin", ""})
         for (const char* package : {"", "boats-{}.0-x"})
@@ -140,6 +149,7 @@ TEST_CASE("what a game's settings name in an earlier version stays through all u
              {"game={then}/roms/b.rom", "roms/a.rom", "roms/b.sav"},
              {"saves={then}/" + accented, "roms/a.rom", accented + "/1.sav"},
              {"saves=file://{then}/My%20s%C3%A4ves,%201", "roms/a.rom", accented + "/1.sav"},
+             {"<saves path=\"{then}/&#x418;\"/>", "&#x420;/a.rom", cyrillic + "/1.sav"},
              {"saves={then}/bin/../saves", "roms/a.rom", "saves/1.sav"},
              {"pictures={then}/pictures", "roms/a.rom", "pictures"},
              {"save={then}/saves/1", "saves/2", "saves/1.sav"},
@@ -155,7 +165,7 @@ TEST_CASE("what a game's settings name in an earlier version stays through all u
             player.update();
             if (n == 0) {
                 player.add({"roms/a.rom", "roms/b.rom", "roms/b.sav", "saves/1.sav", "saves/2/1.sav", "worlds/1/index",
-                            "worlds/1/region/1", accented + "/1.sav"});
+                            "worlds/1/region/1", accented + "/1.sav", cyrillic + "/1.sav"});
                 std::filesystem::create_directory(player.home() / "pictures");
             }
             if (n == 5) chosen = fmt::format(fmt::runtime(line), fmt::arg("then", player.home().native()));
