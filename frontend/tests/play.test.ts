@@ -70,7 +70,7 @@ test('a game that failed as soon as it began says so, and one that the player st
 });
 
 test('a game that stays when it is stopped can be ended by force, for a minute and as long as it runs', async () => {
-    const asked: unknown[] = [], waiting: (() => unknown)[] = [], {now} = Date;
+    const asked: unknown[] = [], waiting: (() => unknown)[] = [], ending: typeof waiting = [], {now} = Date;
     let running: object[] = [], passed = 0;
     const run = (startedAt?: number) => {
         running = startedAt ? [{gameId: 'openttd', startedAt, seconds: 1}] : [];
@@ -78,7 +78,7 @@ test('a game that stays when it is stopped can be ended by force, for a minute a
     };
     Date.now = () => now() + passed;
     Object.assign(globalThis, {
-        setTimeout: (act: () => unknown, time: number) => time === 5000 && waiting.push(act),
+        setTimeout: (act: () => unknown, time: number) => void (time === 5000 ? waiting : ending).push(act),
         fetch: async (address: string, {body}: {body: string}) => {
             if (address.endsWith('stop_game')) asked.push(JSON.parse(body));
             return Response.json(address.endsWith('snapshot') ? {entries: [], downloads: [], running} : null);
@@ -103,6 +103,8 @@ test('a game that stays when it is stopped can be ended by force, for a minute a
 
     const {offer: later} = (await stopped())!;
     equal(later!.isTaken!(), false);
+    ending.pop()!();
+    equal(told.value.length, 0);
     passed = 60_000;
     equal(later!.isTaken!(), true);
     for (const meanwhile of [() => run(), () => run(9)]) equal(await stopped(meanwhile), undefined);

@@ -124,8 +124,10 @@ export async function askToEnd(gameId: string, title: string, end: (now?: true) 
     setTimeout(async () => {
         await refresh();
         if (isOver()) return;
-        tell(`${title} is still open. It may be asking you whether to save.`,
-            {word: 'End it without saving', act: () => end(true), isTaken: isOver}, 55_000);
+        const left = latest - Date.now();
+        const takeBack = tell(`${title} is still open. It may be asking you whether to save.`,
+            {word: 'End it without saving', act: () => end(true), isTaken: isOver}, left);
+        setTimeout(takeBack, left);                           // also while nobody reads it
     }, 5000);
 }
 

@@ -2,7 +2,6 @@
 #include "launch/original_data.h"
 #include "launch/programs/shareware.h"
 #include "launch/start.h"
-#include "launch/tracking.h"
 #include "library/document.h"
 #include "library/launch_profiles.h"
 #include "library/launch_target.h"
@@ -89,7 +88,6 @@ constexpr std::string_view shareware_interrupted = "Shareware installation inter
                            manage_profiles = "Open the main Tolvu library to manage launch profiles.";
 
 constexpr Command rows[] = {
-    command<launch::stop_game>("stop_game", Run::at_once, "gameId", "now").in_chat(),
     command<choose_working_directory>("choose_working_directory", Run::task, "gameId", "reset").in_chat(),
     command<prepare_original_data>("prepare_original_data", Run::task, "gameId").in_chat(),
     command<launch::cancel_preparation>("cancel_preparation", Run::at_once, "gameId").in_chat(),

@@ -1,6 +1,8 @@
 #include "launch/shortcut_requests.h"
+#include "launch/tracking.h"
 #include "library/document.h"
 #include "library/shortcuts.h"
+#include "overlay/overlay.h"
 #include "play/cartridge.h"
 #include "play/play.h"
 
@@ -17,6 +19,14 @@ Result<std::uint32_t> launch_game(play::Player& player, std::stop_token stop, Te
 
 Result<std::uint32_t> launch_offline_game(play::Player& player, std::stop_token stop, Text game) {
     return play::play(player, game, Account::PlayMode::offline, stop);
+}
+
+// It may ask its player something then, which the overlay above it would cover.
+Result<> stop_game(Store& store, overlay::Overlay& overlay, Text game, std::optional<bool> now) {
+    TRY(launch::stop_game(*TRY(store.lock()), game, now));
+    const auto below = overlay.target().value_or(std::nullopt);
+    if (below && below->game_id == game) (void)overlay.close();
+    return {};
 }
 
 // What became of a shortcut that the player used.
@@ -76,6 +86,7 @@ constexpr Command rows[] = {
         .with(Needs::offline_play).when_interrupted(play::interrupted),
     command<play_pending_library_shortcut>("play_pending_library_shortcut", Run::task)
         .with(Needs::play).when_interrupted(play::interrupted),
+    command<stop_game>("stop_game", Run::at_once, "gameId", "now").in_chat(),
 };
 
 }

@@ -1,5 +1,6 @@
 #include "overlay/placement.h"
 #include "support/gamer.h"
+#include <csignal>
 #include <doctest/doctest.h>
 
 TEST_CASE("a key opens the overlay over the game, and another press gives the game back") {
@@ -27,7 +28,7 @@ TEST_CASE("a key opens the overlay over the game, and another press gives the ga
     gamer.show(game, 2, "[-400,0,800,600]");
     CHECK(soon([&] { return gamer.overlay() == "0,0 400x600 focused"; }));
 
-    gamer("stop_game", R"({"gameId":"paper-boats"})");
+    ::kill(-std::stoi(game), SIGKILL);
     constexpr std::string_view ended = R"({"playing":null,"shortcut":"ctrl-shift-k","preview":false,"ended":true})";
     CHECK(soon([&] { return gamer.context() == ended; }));
     CHECK(gamer("overlay_overview", "{}", over_game) == R"({"ended":true})");
@@ -80,8 +81,7 @@ TEST_CASE("a game that fills the screen keeps the focus below the overlay, which
     CHECK(gamer.front() == "1");
 
     gamer("stop_game", R"({"gameId":"paper-boats"})");
-    gamer.launcher->look(R"("desktop":{"windows":[]})");
-    CHECK(soon([&] { return gamer.overlay().empty(); }));
+    CHECK(gamer.overlay().empty());                           // the game may ask its player something below it
 }
 
 TEST_CASE("a game that the launcher does not know is attached by the next press, within its time") {

@@ -39,7 +39,7 @@ struct Player : Profile {
     StubRunner runner{folder.path};
 
     Player() {
-        states.add(account, client, cloud_saves, player);
+        states.add(account, client, cloud_saves, player, overlay);
         auto core = store.lock();
         (*core)->launch->configuration_folder = folder.path;
         REQUIRE((*core)->preferences->change([](auto& next) { next.settings.offline = false; }));
