@@ -6,7 +6,6 @@
 #include "marketplace/previews/service.h"
 #include "platform/runner.h"
 #include "store/state_files.h"
-#include <thread>
 
 namespace previews {
 
