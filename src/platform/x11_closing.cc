@@ -54,7 +54,8 @@ std::shared_ptr<void> ask_windows_to_close(const ProgramId& program) {
     // To be answered, not closed. Most belong to a window that shows; some programs have a hidden one own theirs.
     const auto is_question = [&](const ForeignWindow& window) {
         return std::ranges::any_of(windows, [&](auto& other) {
-            const bool is_beside = window.kind == Kind::dialog && other.kind == Kind::ordinary;
+            const bool is_beside =
+                window.kind == Kind::dialog && other.kind == Kind::ordinary && other.owner != window.id;
             return other.visible && (other.id == window.owner || is_beside);
         });
     };

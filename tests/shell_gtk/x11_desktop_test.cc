@@ -103,8 +103,17 @@ owner = new_window()
 gtk.gtk_widget_realize(owner)
 gtk.gtk_window_set_transient_for(window, owner)
 )";
+    const char* dialog_with_tools = R"(
+gtk.gtk_widget_hide(window)
+gtk.gtk_window_set_type_hint(window, 1)
+gtk.gtk_widget_show(window)
+tools = new_window()
+gtk.gtk_window_set_transient_for(tools, window)
+gtk.gtk_widget_show(tools)
+)";
     constexpr const char* session = "XDG_SESSION_TYPE";
-    for (const auto& [more, is_wayland] : {std::pair("", false), {hidden_owner, false}, {"", true}}) {
+    for (const auto& [more, is_wayland] :
+         {std::pair("", false), {hidden_owner, false}, {dialog_with_tools, false}, {"", true}}) {
         CAPTURE(more);
         CAPTURE(is_wayland);
         Screen screen;
