@@ -253,7 +253,7 @@ TEST_CASE("a program runs when the player runs it, not when somebody else on the
     const std::string name = fmt::format("boats-{}.exe", ::getpid());
     const std::vector<std::string> waits = {"-c", "sleep 60; :", "Z:\\games\\B" + name.substr(1)};
     auto own = Process::start({"/bin/sh", waits}).value();
-    CHECK(is_program_running(name) == true);
+    CHECK(soon([&] { return is_program_running(name) == true; }));               // its words are there a moment later
     CHECK(own.stop());
     CHECK(soon([&] { return is_program_running(name) == false; }));
     if (::geteuid() != 0) return;                             // nobody else can start programs for others
