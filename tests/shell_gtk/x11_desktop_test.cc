@@ -43,6 +43,9 @@ struct Screen {
     bool shows_in_front(const Program& program) {
         return comes([&] { auto front = desktop->front(); return front && front->pid == program.pid() && front->visible; });
     }
+    bool shows_in_front(std::string_view title) {
+        return comes([&] { auto front = desktop->front(); return front && front->title == title; });
+    }
     // A game behind a script. Its window answers its title bar with `closed`; 1: it stays.
     Process play(const TemporaryFolder& folder, const std::string& closed, const std::string& more = "",
                  const std::vector<std::string>& last_words = {}) {
@@ -136,7 +139,7 @@ TEST_CASE("a game that stays, or asks inside its own window, comes to the front,
     const Program launcher = open_window("Harbour");          // where the player stops the game
     REQUIRE(screen.shows_in_front(launcher));
     CHECK(game.ask_to_end());
-    CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+    CHECK(screen.shows_in_front("Open sea"));
     for (int pressed = 0; pressed < 3; ++pressed) CHECK(game.ask_to_end());
     {
         const ClocksAhead later(1h);
@@ -160,7 +163,7 @@ TEST_CASE("a game's question is left to its player and comes to the front, howev
             CHECK(game.ask_to_end());
             REQUIRE(comes([&] { return screen.count("Save?") == 1; }));
             CHECK(game.ask_to_end());
-            CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Save?"; }));
+            CHECK(screen.shows_in_front("Save?"));
             CHECK_FALSE(std::filesystem::exists(folder / "closed"));
             CHECK_FALSE(game.has_ended());
             type({"key", answer});
@@ -189,7 +192,7 @@ TEST_CASE("a game whose window knows no closing gets a signal, but no other game
     const Program launcher = open_window("Harbour");
     REQUIRE(screen.shows_in_front(launcher));
     CHECK(in_wine.ask_to_end());
-    CHECK(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Open sea"; }));
+    CHECK(screen.shows_in_front("Open sea"));
     CHECK_FALSE(in_wine.has_ended());
     CHECK(in_wine.stop());
 }
@@ -259,7 +262,7 @@ while x.XGrabKeyboard(screen, x.XDefaultRootWindow(screen), 1, 1, 1, 0): sleep(.
 x.XSync(screen, 0)
 gtk.gtk_window_set_title(window, b'Has the keyboard')
 )");
-    REQUIRE(comes([&] { auto front = screen.desktop->front(); return front && front->title == "Has the keyboard"; }));
+    REQUIRE(screen.shows_in_front("Has the keyboard"));
     type({"key", "ctrl+shift+k"});
     CHECK(comes([&] { return screen.presses == 3; }));
 

@@ -80,8 +80,19 @@ TEST_CASE("a game that fills the screen keeps the focus below the overlay, which
     REQUIRE(gamer.press_until([&] { return gamer.overlay() == over_all; }));
     CHECK(gamer.front() == "1");
 
-    gamer("stop_game", R"({"gameId":"paper-boats"})");
-    CHECK(gamer.overlay().empty());                           // the game may ask its player something below it
+    ::kill(-std::stoi(game), SIGKILL);
+    gamer.launcher->look(R"("desktop":{"windows":[]})");
+    CHECK(soon([&] { return gamer.overlay().empty(); }));
+}
+
+TEST_CASE("the overlay closes when its game is stopped, which may ask its player something below it") {
+    Gamer gamer;
+    if (!gamer.install_sample()) return;
+    gamer.configure(R"({"enabled":true})");
+    gamer.show(gamer("launch_game", R"({"gameId":"paper-boats"})"));
+    REQUIRE(gamer.press_until([&] { return !gamer.overlay().empty(); }));
+    CHECK(gamer("stop_game", R"({"gameId":"paper-boats"})") == "null");
+    CHECK(gamer.overlay().empty());
 }
 
 TEST_CASE("a game that the launcher does not know is attached by the next press, within its time") {
