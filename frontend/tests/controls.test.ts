@@ -269,6 +269,49 @@ test('Escape takes a message away only when it has closed nothing else', async (
     deepEqual([press(true), press(false)], [1, 0]);
 });
 
+test('a click that was meant for what lay under a message takes no offer', async () => {
+    Object.assign(Element.prototype, {showPopover() {}, hidePopover() {}});
+    Object.assign(document, {activeElement: new Element('main')});
+    Object.assign(globalThis, {fetch: () => new Promise(() => {})});
+    const {Toasts} = await import('../src/parts/toasts');
+    const {tell, told} = await import('../src/parts/toast');
+    const {isFilled} = await import('../src/parts/dialog');
+    const body = new Element('body'), {now} = performance, pause = () => new Promise(done => setTimeout(done));
+    let later = 0, taken = 0;
+    performance.now = () => now.call(performance) + later;
+    const offer = () => tell('Boats is still open.', {word: 'End it', act: () => void ++taken});
+    const click = async (after: number, detail = 1) => {
+        const before = taken;
+        later += after;
+        await pause();
+        const button = body.firstChild!.childNodes.at(-1)!.childNodes[1];
+        const event = Object.assign(new Event('click'), {detail});
+        button.dispatchEvent(Object.defineProperty(event, 'currentTarget', {value: button}));
+        await pause();
+        return taken > before;
+    };
+    told.value = [];
+    render(h(Toasts, {}), body as unknown as HTMLElement);
+    offer();
+    deepEqual([await click(100), await click(0, 0)], [false, true]);
+    offer();
+    later += 1000;
+    offer();                                                  // it stays where it is
+    deepEqual(await click(0), true);
+    const takeBack = tell('The address is copied.');
+    offer();
+    later += 1000;
+    takeBack();
+    deepEqual([await click(100), await click(500)], [false, true]);
+    offer();
+    isFilled.value = true;
+    later += 1000;
+    isFilled.value = false;
+    deepEqual([await click(100), await click(500)], [false, true]);
+    performance.now = now;
+    render(null, body as unknown as HTMLElement);
+});
+
 test('an answer that was asked for before the player changed something does not take that back', async () => {
     const {OverlayPicture} = await import('../src/views/overlay/picture');
     const answers: (() => void)[] = [];

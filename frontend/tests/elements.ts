@@ -12,8 +12,18 @@ export class Element extends EventTarget {
     dir = '';
     checked = false;
     style = {setProperty() {}};
+    #others: [string, EventListener][] = [];
     constructor(readonly localName: string, readonly data = '') {
         super();
+    }
+    /// In a page, those that capture hear an event before all others.
+    addEventListener(type: string, listener: EventListener, captures = false) {
+        super.addEventListener(type, listener);
+        if (!captures) return void this.#others.push([type, listener]);
+        for (const other of this.#others) {
+            super.removeEventListener(...other);
+            super.addEventListener(...other);
+        }
     }
     get firstChild(): Element | null {
         return this.childNodes[0] ?? null;

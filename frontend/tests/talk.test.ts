@@ -136,6 +136,18 @@ test('what waited when its window ended does not go out hours later, nor without
     deepEqual([sent.slice(1), unsent('mira')], [['a', 'b'], ['']]);
 });
 
+test('what a closed window has left unsent arrives before what is written since', async () => {
+    service();
+    const left = {text: 'Are you coming?', requestKey: 'a', at: Date.now() - 9000};
+    localStorage.setItem('chat robin mira a', JSON.stringify({draft: '', outgoing: [left]}));
+    signIn('nobody');
+    signIn('robin');
+    write('mira', 'Bring the cake.');
+    await send('mira');
+    deepEqual(texts(conversationOf.value.get('mira')?.posts), ['Are you coming?', 'Bring the cake.']);
+    sendRest();
+});
+
 test('what waits for its turn while the computer sleeps is left to the player', async () => {
     const {sent, now} = service(), {now: clock} = Date;
     now.lose = 1;

@@ -269,7 +269,7 @@ bool Process::signal(int number) {
 // Asked before, it may have closed its windows and still be saving, and a signal could end that.
 bool Process::ask_to_end() {
     if (has_ended()) return true;
-    if (auto asked = ask_windows_to_close(program)) closing = std::move(asked);
+    closing = ask_windows_to_close(program, std::move(closing));
     return closing || is_stopped || runs_in_wine(program.pid) || signal(SIGTERM);
 }
 

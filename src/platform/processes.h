@@ -70,7 +70,7 @@ private:
     ProgramId program;
     bool is_child = false;
     bool is_stopped = false;                                  // by a signal
-    std::shared_ptr<void> closing;                            // of its windows, once it was asked to end
+    std::shared_ptr<struct Closing> closing;                  // of its windows, once it was asked to end
     std::optional<int> code;
 };
 

@@ -1,8 +1,10 @@
+#include "base/clock.h"
 #include "base/workers.h"
 #include "platform/closing.h"
 #include "platform/desktop.h"
 #include "platform/x11_connection.h"
 #include <algorithm>
+#include <atomic>
 #include <span>
 
 namespace platform {
@@ -48,7 +50,22 @@ std::vector<ForeignWindow> windows_of(const ProgramId& program, Desktop& desktop
 
 }
 
-std::shared_ptr<void> ask_windows_to_close(const ProgramId& program) {
+struct Closing {
+    const std::chrono::steady_clock::time_point begun = steady_now();
+    std::atomic<std::uint64_t> in_front = 0;                  // the window that came there; 0: none yet
+    Worker worker;
+
+    // Inside that window, or about to: another closing would be its answer.
+    bool may_be_asking(const std::vector<ForeignWindow>& windows) const {
+        const std::uint64_t id = in_front;
+        const auto now = std::ranges::find(windows, id, &ForeignWindow::id);
+        const bool may_show = id == 0 || (now != windows.end() && now->visible);
+        return may_show && steady_now() - begun < std::chrono::minutes(1);
+    }
+};
+
+std::shared_ptr<Closing> ask_windows_to_close(const ProgramId& program, std::shared_ptr<Closing> before) {
+    if (before) before->worker.stop();                        // it has looked, or does not any more
     const std::shared_ptr desktop = x11_desktop(Sessions::all);
     const auto windows = windows_of(program, *desktop);
     // To be answered, not closed. Most belong to a window that shows; some programs have a hidden one own theirs.
@@ -59,24 +76,27 @@ std::shared_ptr<void> ask_windows_to_close(const ProgramId& program) {
             return other.visible && (other.id == window.owner || is_beside);
         });
     };
-    bool is_heard = false;
+    const bool may_be_asking = before && before->may_be_asking(windows);
+    bool is_heard = before != nullptr;
     for (const TitleBars title_bars; auto& window : windows) {
         // With that desktop, all programs in it would end unsaved.
         const bool is_wine_desktop = is_wine_desktop_of(window.pid, program);
         const bool can_close = !is_wine_desktop && title_bars.can_close(window.id);
         is_heard = is_heard || can_close || is_wine_desktop;
-        if (can_close && !is_question(window)) title_bars.close(window.id);
+        if (can_close && !may_be_asking && !is_question(window)) title_bars.close(window.id);
     }
     if (!is_heard) return nullptr;
 
-    auto worker = std::make_shared<Worker>();
-    worker->start("tolvu-closing", [desktop, program](std::stop_token stop) {
+    auto closing = std::make_shared<Closing>();
+    closing->worker.start("tolvu-closing", [desktop, program, &in_front = closing->in_front](std::stop_token stop) {
         if (!Bell().wait(stop, std::chrono::seconds(2))) return;
         const auto left = windows_of(program, *desktop);
         const auto uppermost = std::ranges::find_if(left, &ForeignWindow::visible);
-        if (uppermost != left.end()) desktop->focus(uppermost->id);
+        if (uppermost == left.end()) return;
+        in_front = uppermost->id;
+        desktop->focus(uppermost->id);
     });
-    return worker;
+    return closing;
 }
 
 }

@@ -135,15 +135,21 @@ gtk.gtk_widget_show(tools)
 TEST_CASE("a game that stays, or asks inside its own window, comes to the front, and ends only by force") {
     Screen screen;
     TemporaryFolder folder;
-    auto game = screen.play(folder, "1");
-    const Program launcher = open_window("Harbour");          // where the player stops the game
-    REQUIRE(screen.shows_in_front(launcher));
-    CHECK(game.ask_to_end());
-    CHECK(screen.shows_in_front("Open sea"));
-    for (int pressed = 0; pressed < 3; ++pressed) CHECK(game.ask_to_end());
+    auto game = screen.play(folder, "open('asked', 'a').write('.')");
+    // Another closing would be an answer.
+    for (int double_click = 0; double_click < 2; ++double_click) {
+        const Program launcher = open_window("Harbour");      // where the player stops the game
+        REQUIRE(screen.shows_in_front(launcher));
+        CHECK(game.ask_to_end());
+        CHECK(game.ask_to_end());
+        CHECK(screen.shows_in_front("Open sea"));
+        CHECK(text_in(folder / "asked") == ".");
+    }
     {
         const ClocksAhead later(1h);
         CHECK_FALSE(game.has_ended());
+        CHECK(game.ask_to_end());
+        CHECK(comes([&] { return text_in(folder / "asked") == ".."; }));
     }
     CHECK(game.stop());
     CHECK(comes([&] { return game.has_ended(); }));

@@ -162,11 +162,13 @@ export function open(handle: string) {
 /// they were written, and each once.
 const turnOf = (to: string) => `sends to ${to}`;
 
-/// Behind all others, also when it was refused before. A time from when the clock was ahead does not count.
+/// Behind all others, also when it was refused before. A time from when the clock was ahead does not count. What another
+/// window left unsent when it was closed goes first.
 function enqueue(to: string, message: Omit<Message, 'at'>): Promise<unknown> {
-    const {at = 0} = letterTo(to).outgoing.filter(isInTime).at(-1) ?? {};
-    put(to, {...message, at: Math.max(Date.now(), at + 1)});
-    return navigator.locks.request(turnOf(to), () => post(to, message.requestKey));
+    const last = letterTo(to).outgoing.filter(isInTime).at(-1), at = Math.max(Date.now(), (last?.at ?? 0) + 1);
+    put(to, {...message, at});
+    return navigator.locks.request(turnOf(to), () =>
+        postAll(to, letterTo(to).outgoing.filter(one => one.at <= at && !one.refusal)));
 }
 
 export async function send(to: string) {
@@ -193,13 +195,15 @@ export const sendAgain = (to: string, {refusal: _, doubt: __, ...message}: Messa
 export function sendRest() {
     for (const [to, {outgoing}] of letters.value) {
         const rest = outgoing.filter(({refusal}) => !refusal);
-        const sendAll = async (turn: Lock | null) => {
-            if (turn) for (const {requestKey} of rest) {
-                parts.takeOver(placeOf(to, requestKey));
-                await post(to, requestKey);
-            }
-        };
+        const sendAll = (turn: Lock | null) => turn && postAll(to, rest);
         if (rest.length) void navigator.locks.request(turnOf(to), {ifAvailable: true}, sendAll);
+    }
+}
+
+async function postAll(to: string, messages: Message[]) {
+    for (const {requestKey} of messages) {
+        parts.takeOver(placeOf(to, requestKey));
+        await post(to, requestKey);
     }
 }
 

@@ -1,4 +1,4 @@
-import {signal, useSignal} from '@preact/signals';
+import {computed, effect, signal, useSignal} from '@preact/signals';
 import {useEffect, useLayoutEffect, useRef} from 'preact/hooks';
 import {isFreeEscape, isTyping, latinKey} from '../core/keyboard';
 import {Button} from './button';
@@ -10,6 +10,16 @@ import './toasts.css';
 const isRead = signal(document.hasFocus());
 addEventListener('focus', () => (isRead.value = true));
 addEventListener('blur', () => (isRead.value = false));
+
+/// When what can be clicked here last moved, came into view or went. A message that is told again stays where it is.
+let movedAt = 0;
+const whatShows = computed(() => `${isCovered.value} ${told.value.map(({text}) => text).join('\n')}`);
+effect(() => void (whatShows.value, movedAt = performance.now()));
+
+/// A click right after that was meant for what lay there before. Keys know no places.
+const takeOnlyMeant = (event: MouseEvent) => {
+    if (event.detail > 0 && performance.now() - movedAt < 500) event.stopImmediatePropagation();
+};
 
 function Message({one}: {one: Told}) {
     const {text, offer, stay} = one, isHeld = useSignal(false);
@@ -29,7 +39,7 @@ function Message({one}: {one: Told}) {
     return (
         <div onPointerEnter={hold} onPointerLeave={letGo} onFocusIn={hold} onFocusOut={letGo}>
             <span>{text}</span>
-            {offer && <Button act={take}>{offer.word}</Button>}
+            {offer && <Button act={take} onClickCapture={takeOnlyMeant}>{offer.word}</Button>}
             <Button kind="quiet" icon="close" aria-label="Dismiss" onClick={() => dismiss(one)} />
         </div>
     );

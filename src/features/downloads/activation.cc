@@ -249,6 +249,8 @@ Result<> stage_and_activate(JobRun& run, const std::vector<Path>& paths, std::ve
     StagedInstall staged = TRY(stage_install(run.job, paths, payload, tell(Status::extracting)));
     TRY(files::validate_windows_executable(staged.executable));
     InstalledVersion version = installed_version(run.job, root, payload, staged);
+    // Not every recipe knows the companion's size.
+    if (version.dependency) version.dependency->bytes = std::filesystem::file_size(paths.back());
     const GameFiles next{.root = payload, .executable = staged.executable, .files = staged.files,
                          .version_note = staged.version_note};
     const auto& adopted = run.job.adoption_source;

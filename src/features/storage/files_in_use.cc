@@ -41,6 +41,11 @@ bool is_log(const Path& file) {
            is_one_of(name, {"debug.txt", "stdout.txt", "stderr.txt", "tolvu-managed-engine.json"});
 }
 
+// Texture packs have gigabytes of them.
+bool is_picture(const Path& file) {
+    return is_one_of(ascii_lower(file.extension().native()), {".png", ".dds", ".jpg"});
+}
+
 // ---- what they name
 
 // Some programs write as Windows spells its own texts, with two bytes for each letter.
@@ -186,7 +191,7 @@ std::string Search::path_here(const std::string& path) const {
     return all.find(folder) ? path : package.native() + path.substr(folder.size());
 }
 
-// "a" for "a.rom", "a.sav" and "a.state.auto".
+// "a" for "a.state.auto".
 Path without_endings(const Path& path) {
     const std::string name = path.filename();
     return path.parent_path() / name.substr(0, name.find('.', 1));
@@ -194,13 +199,13 @@ Path without_endings(const Path& path) {
 
 }
 
-void FilesInUse::add(const Path& place) { places.insert(without_endings(place)); }
+void FilesInUse::add(const Path& place) { places.insert(ascii_lower(without_endings(place).native())); }
 
 bool FilesInUse::have(const Path& place) const {
-    for (Path part = place;; part = part.parent_path()) {
-        if (places.contains(without_endings(part))) return true;
-        if (part.empty()) return false;
-    }
+    std::string start = ascii_lower(place.native());
+    for (char next = '/'; !start.empty(); next = start.back(), start.pop_back())
+        if (!is_letter(next) && places.contains(start)) return true;
+    return places.contains("");
 }
 
 Result<std::vector<FilesInUse>> find_files_in_use(std::span<const EarlierVersion> earlier,
@@ -219,7 +224,7 @@ Result<std::vector<FilesInUse>> find_files_in_use(std::span<const EarlierVersion
         if (missing) continue;
         for (auto& file : TRY(files::scan_installed_files(root, go_on, files::Names::any)).files) {
             TRY(go_on(0));
-            const bool may_be = file.bytes <= largest && !is_log(file.path);
+            const bool may_be = file.bytes <= largest && !is_log(file.path) && !is_picture(file.path);
             if (!may_be || std::ranges::count(file.path, '/') > deepest) continue;
             const auto text = files::read_whole(root / file.path, largest);
             if (!text) continue;

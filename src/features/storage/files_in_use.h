@@ -10,13 +10,14 @@ using files::Path;
 // What a game still uses in one of its earlier versions. All paths are below that version's folder.
 class FilesInUse {
 public:
-    // With all that is in it, and what is called like it: "a.sav" beside "a.rom". The empty path stands for everything.
+    // With all that is in it, and what is called like it: "a.sav" and "a-01.state" beside "a.rom", but not "ab.rom".
+    // The empty path stands for everything.
     void add(const Path& place);
     bool have(const Path& place) const;
     bool empty() const { return places.empty(); }
 
 private:
-    std::set<Path> places;                                    // without their endings
+    std::set<std::string> places;                             // in small letters, without their endings
 };
 
 struct EarlierVersion {

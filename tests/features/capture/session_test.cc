@@ -68,10 +68,11 @@ struct Filmer : Photographer {
         return std::ranges::any_of(std::filesystem::recursive_directory_iterator(root / "replay"),
                                    [](auto& piece) { return piece.path().extension() == ".ts"; });
     }
-    // Each of so many films has enough in it to be kept.
+    // Each of so many films has enough in it to be kept, and the launcher knows since when the last one runs.
     bool has_filmed(std::ptrdiff_t count) {
-        return files() == count && std::ranges::all_of(std::filesystem::directory_iterator(captures),
-                                                       [](auto& film) { return film.file_size() > 1'024; });
+        return has_phase("capturing") && files() == count &&
+               std::ranges::all_of(std::filesystem::directory_iterator(captures),
+                                   [](auto& film) { return film.file_size() > 1'024; });
     }
     std::vector<std::string> kinds() {
         std::vector<std::string> kinds;

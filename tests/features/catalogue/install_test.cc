@@ -142,6 +142,11 @@ TEST_CASE("games of the catalogue are installed from their hosts by tag, name an
     }
     CHECK(player.service.asked(address).back().header("range").starts_with("bytes="));
 
+    // It fetches both packages anew, whose sizes are known by now.
+    player.launcher->say(fmt::format(R"({{"dialog":"{}"}})", (player.home / "emulator.tolvu-portable").native()));
+    CHECK(player("back_up_portable_game", R"({"gameId":"shadps4"})") ==
+          "\"Verified the portable publisher files and 0 local saves.\"");
+
     StubRunner runner(Launcher::configuration(player.home));
     CHECK_FALSE(player("launch_game", R"({"gameId":"shadps4"})").starts_with('!'));
     CHECK(runner.started().starts_with((player.data() / "application-profiles/shadps4\n").native()));

@@ -366,7 +366,8 @@ TEST_CASE("an update that was refused gives way to the one that mends it, and st
     REQUIRE(soon([&] { return !refuse() && it.status().version == next; }));
     it.feed(it.release(after_next));
     it.service.script("GET " + address(after_next), {200, it.package});
-    REQUIRE(soon([&] { return !refuse() && it.status().version == after_next; }));
+    CHECK_FALSE(refuse());
+    REQUIRE(soon([&] { return it.look_again(), it.status().version == after_next; }));
     CHECK(soon([&] { return it.status().status == Step::ready; }));
 }
 

@@ -182,12 +182,13 @@ TEST_CASE("each game stays with its saves where it was opened, and the others th
     std::string list;
     for (int n = 0; n <= updates; ++n) {
         player.update();
-        player.add({fmt::format("roms/{}.rom", n), fmt::format("roms/{}.state.auto", n)});
+        player.add({fmt::format("roms/{}.rom", n), fmt::format("roms/{}.state.auto", n),
+                    fmt::format("roms/{}-01.state", n)});
         list += (player.home() / fmt::format("roms/{}.rom", n)).native() + "\n";
         write_file(player.settings(), list);
     }
     for (int n = 0; n <= updates; ++n)
-        for (const char* file : {"roms/{}.rom", "roms/{}.state.auto"})
+        for (const char* file : {"roms/{}.rom", "roms/{}.state.auto", "roms/{}-01.state"})
             CHECK(std::filesystem::exists(player.home(n) / fmt::format(fmt::runtime(file), n)));
     CHECK(player.copies_of("roms/0.rom") <= 5);
 }
