@@ -302,7 +302,7 @@ test('a click that was meant for what lay under a message takes no offer', async
     offer();
     later += 1000;
     takeBack();
-    deepEqual([await click(100), await click(500)], [false, true]);
+    deepEqual([await click(400), await click(200, 2), await click(200, 3)], [false, false, true]);
     offer();
     isFilled.value = true;
     later += 1000;

@@ -16,9 +16,11 @@ let movedAt = 0;
 const whatShows = computed(() => `${isCovered.value} ${told.value.map(({text}) => text).join('\n')}`);
 effect(() => void (whatShows.value, movedAt = performance.now()));
 
-/// A click right after that was meant for what lay there before. Keys know no places.
+/// A click right after that was meant for what lay there before, and so was the second one of a double click that began
+/// then. Keys know no places.
 const takeOnlyMeant = (event: MouseEvent) => {
-    if (event.detail > 0 && performance.now() - movedAt < 500) event.stopImmediatePropagation();
+    const isEarly = event.detail > 0 && performance.now() - movedAt < 500;
+    if (isEarly || event.detail === 2) event.stopImmediatePropagation();
 };
 
 function Message({one}: {one: Told}) {
