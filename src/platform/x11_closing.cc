@@ -48,6 +48,27 @@ std::vector<ForeignWindow> windows_of(const ProgramId& program, Desktop& desktop
     return windows;
 }
 
+// Whether any of them listens to that.
+bool close(const std::vector<ForeignWindow>& windows, const ProgramId& program) {
+    // To be answered, not closed. Most belong to a window that shows; some programs have a hidden one own theirs.
+    const auto is_question = [&](const ForeignWindow& window) {
+        return std::ranges::any_of(windows, [&](auto& other) {
+            const bool is_beside =
+                window.kind == Kind::dialog && other.kind == Kind::ordinary && other.owner != window.id;
+            return other.visible && (other.id == window.owner || is_beside);
+        });
+    };
+    bool is_heard = false;
+    for (const TitleBars title_bars; auto& window : windows) {
+        // With that desktop, all programs in it would end unsaved.
+        const bool is_wine_desktop = is_wine_desktop_of(window.pid, program);
+        const bool can_close = !is_wine_desktop && title_bars.can_close(window.id);
+        is_heard = is_heard || can_close || is_wine_desktop;
+        if (can_close && !is_question(window)) title_bars.close(window.id);
+    }
+    return is_heard;
+}
+
 }
 
 struct Closing {
@@ -68,24 +89,9 @@ std::shared_ptr<Closing> ask_windows_to_close(const ProgramId& program, std::sha
     if (before) before->worker.stop();                        // it has looked, or does not any more
     const std::shared_ptr desktop = x11_desktop(Sessions::all);
     const auto windows = windows_of(program, *desktop);
-    // To be answered, not closed. Most belong to a window that shows; some programs have a hidden one own theirs.
-    const auto is_question = [&](const ForeignWindow& window) {
-        return std::ranges::any_of(windows, [&](auto& other) {
-            const bool is_beside =
-                window.kind == Kind::dialog && other.kind == Kind::ordinary && other.owner != window.id;
-            return other.visible && (other.id == window.owner || is_beside);
-        });
-    };
     const bool may_be_asking = before && before->may_be_asking(windows);
-    bool is_heard = before != nullptr;
-    for (const TitleBars title_bars; auto& window : windows) {
-        // With that desktop, all programs in it would end unsaved.
-        const bool is_wine_desktop = is_wine_desktop_of(window.pid, program);
-        const bool can_close = !is_wine_desktop && title_bars.can_close(window.id);
-        is_heard = is_heard || can_close || is_wine_desktop;
-        if (can_close && !may_be_asking && !is_question(window)) title_bars.close(window.id);
-    }
-    if (!is_heard) return nullptr;
+    const bool is_heard = may_be_asking || close(windows, program);
+    if (!is_heard && !before) return nullptr;
 
     auto closing = std::make_shared<Closing>();
     closing->worker.start("tolvu-closing", [desktop, program, &in_front = closing->in_front](std::stop_token stop) {

@@ -178,17 +178,19 @@ TEST_CASE("what a game's settings name in an earlier version stays through all u
 }
 
 TEST_CASE("each game stays with its saves where it was opened, and the others there go") {
+    const auto files_of = [](int n) {
+        const std::string game = fmt::format("roms/{}", n);
+        return std::vector{game + ".rom", game + ".state.auto", game + "-01.state"};
+    };
     Evenings player;
     std::string list;
     for (int n = 0; n <= updates; ++n) {
         player.update();
-        player.add({fmt::format("roms/{}.rom", n), fmt::format("roms/{}.state.auto", n),
-                    fmt::format("roms/{}-01.state", n)});
+        player.add(files_of(n));
         list += (player.home() / fmt::format("roms/{}.rom", n)).native() + "\n";
         write_file(player.settings(), list);
     }
     for (int n = 0; n <= updates; ++n)
-        for (const char* file : {"roms/{}.rom", "roms/{}.state.auto", "roms/{}-01.state"})
-            CHECK(std::filesystem::exists(player.home(n) / fmt::format(fmt::runtime(file), n)));
+        for (auto& file : files_of(n)) CHECK(std::filesystem::exists(player.home(n) / file));
     CHECK(player.copies_of("roms/0.rom") <= 5);
 }
